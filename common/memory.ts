@@ -219,7 +219,7 @@ export function memoryBodyText(body: unknown): string {
 
 /** With quoted chats: a letter that was translated there says "I" too, and is newer than most memories. */
 export const OF_OTHERS_TEXTS =
-  "In earlier conversations the user also hands over texts, such as letters to be translated. The “I” of such a text is mostly somebody else, so take what it says for no fact about the user, unless it is an allergy.";
+  "In earlier conversations the user also hands over texts, such as letters to be translated, or writes sentences to practise a language. The “I” of such a text is mostly somebody else, so take what it says for no fact about the user, unless it is an allergy.";
 
 /** For whoever asks for all of it. What is delicate must be asked for by itself, and of many memories not all have room. */
 export const NOT_ALL_TOLD =

@@ -157,6 +157,8 @@ export const memoryApi = {
       /** The instructions for any question, with which the window goes on while the service can't be reached. */
       standing: string;
       memories: { id: string; title: string; text: string }[];
+      /** The active persona, which stands in the instructions. Left out for the built-in one. */
+      persona?: string;
     }>(),
   },
   /** The present titles of what answers were given, by the ids that those keep: memories, conversations and sources. */

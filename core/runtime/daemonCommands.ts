@@ -128,6 +128,8 @@ interface ChatCommands {
         vendor: string;
         /** The model that was to answer, and that its vendor no longer has. */
         retired?: string;
+        /** The persona of the account in which it was to answer. */
+        persona?: string;
         /** The account's service has asked the model. */
         by_service?: boolean;
         mode: string;

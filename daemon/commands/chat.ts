@@ -222,6 +222,7 @@ export const chat = ((services) => {
           result: {
             ...said,
             ...(answer.isServices && { by_service: true }),
+            ...(remembered.persona && { persona: remembered.persona }),
             mode: answer.mode,
             context_meta: {
               enabled: args.allow_context === true,

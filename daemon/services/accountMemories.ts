@@ -20,6 +20,8 @@ export interface AccountMemory {
 export interface Remembered {
   readonly instructions: string;
   readonly memories: readonly AccountMemory[];
+  /** The active persona by its name, unless it is the built-in one. It stands in the instructions. */
+  readonly persona?: string | undefined;
 }
 
 export const NOTHING_REMEMBERED: Remembered = { instructions: "", memories: [] };
@@ -40,14 +42,14 @@ export function createAccountMemories(
   accountService: Pick<AccountService, "ask">,
   session: Pick<Session, "onChange">,
 ) {
-  let latestInstructions = "";
+  let latest: Pick<Remembered, "instructions" | "persona"> = { instructions: "" };
   /**
    * The memories that each chat's latest answer was given. They hold for the next one too: "Make it crunchier" names no food,
    * and an allergy counts all the same.
    */
   const given = new Map<string, string[]>();
   session.onChange(() => {
-    latestInstructions = "";
+    latest = { instructions: "" };
     given.clear();
   });
 
@@ -60,7 +62,7 @@ export function createAccountMemories(
       chatId: string,
       staysHere: boolean,
     ): Promise<Remembered> {
-      let found: Remembered = { ...NOTHING_REMEMBERED, instructions: latestInstructions };
+      let found: Remembered = { ...NOTHING_REMEMBERED, ...latest };
       const project_id = project?.synced ? project.id : null;
       const context = listLastCommand(earlier);
       const used_memory_ids = given.get(chatId);
@@ -73,10 +75,12 @@ export function createAccountMemories(
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,
-        asked.then(({ instructions, standing, memories }) => {
-          latestInstructions = cutText(standing, MAX_INSTRUCTIONS);
+        asked.then(({ instructions, standing, memories, persona: active }) => {
+          const persona = cutText(active, 160) || undefined;
+          latest = { instructions: cutText(standing, MAX_INSTRUCTIONS), persona };
           found = {
             instructions: cutText(instructions, MAX_INSTRUCTIONS),
+            persona,
             memories: capList(memories, MAX_MEMORIES, (entry) => {
               const { id, title, text } = asRecord(entry);
               return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };

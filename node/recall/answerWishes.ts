@@ -75,6 +75,11 @@ export const wishesOfAnswers = (text: string): boolean =>
     );
   });
 
-/** "I prefer short answers" is said of oneself; an order can be pasted. */
+/** "I want you to answer in Spanish" begins a lesson, and is as much of an order as "Answer in Spanish". */
+const WANTS_IT_DONE =
+  /\bI(?:['’]d| would)? (?:want|need|like|expect) you to\b|(?<!\p{L})(?:ich (?:will|möchte),? dass du|je v(?:eux|oudrais) que tu|qui(?:ero|siera) que|voglio che|quero que|ik wil dat je|chcę,? żebyś)(?!\p{L})/iu;
+/** "I prefer short answers" is said of oneself; an order can be pasted, or be meant for one chat alone. */
 export const isSaidOfOneself = (text: string): boolean =>
-  /\bI\b/.test(text) || listSentences(text).some((sentence) => PREFERENCE_ELSEWHERE.test(foldText(sentence)));
+  !WANTS_IT_DONE.test(text) &&
+  (/\bI\b/.test(text) ||
+    listSentences(text).some((sentence) => PREFERENCE_ELSEWHERE.test(foldText(sentence))));

@@ -8,10 +8,12 @@ import { checkSessionAtBoot } from "../app/bootSession.tsx";
 import { AccountMenu } from "../app/shell/AccountMenu.tsx";
 import { DevicesTab } from "../pages/settings/account/DevicesTab.tsx";
 import { DataAndAccount } from "../pages/settings/data/DataAndAccount.tsx";
+import { connectionStore, trustConnection } from "./api/connection.ts";
 import { FORGETTING_KEY, isSigningOut } from "./api/endSession.ts";
 import { loadDeviceWrappedKey, transact } from "./crypto/deviceKeyStore.ts";
 import { keepDraft } from "./drafts/draftStore.ts";
 import { holdTab } from "./drafts/holdTab.ts";
+import { listOutbox, putInOutbox } from "./history/outbox.ts";
 import { finishSaving } from "./signOut.ts";
 import { authStore } from "./stores/auth.ts";
 
@@ -64,6 +66,24 @@ test.each([
   expect(requests.filter((request) => request.startsWith("DELETE"))).toEqual([]);
   endSave();
   await waitFor(() => expect(isSignedIn()).toBe(false));
+});
+
+test("without a connection, signing out asks before an answer is gone that is not saved yet", async () => {
+  await startTestService();
+  const messages = [{ role: "user", content: "A verse about rain" }];
+  await putInOutbox("turn", "chat", { from: 0, messages, projectId: undefined });
+  connectionStore.setState({ isLost: true });
+  onTestFinished(trustConnection);
+  renderPage(<AccountMenu onNavigate={() => {}} />);
+  const signOut = async (answer: string) => {
+    await press(/^Account menu/);
+    await press("Sign out", "menuitem");
+    await userEvent.click(within(await screen.findByRole("alertdialog")).getByText(answer));
+  };
+  await signOut("Cancel");
+  expect([authStore.getState().isLoggedIn, (await listOutbox()).length]).toEqual([true, 1]);
+  await signOut("Sign out");
+  await waitFor(() => expect(authStore.getState().isLoggedIn).toBe(false));
 });
 
 test("a sign-out that waits ends with its page, but not the session of whoever signs in meanwhile", async () => {

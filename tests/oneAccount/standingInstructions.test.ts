@@ -109,10 +109,10 @@ test("each setting for every answer reaches the web app's models, the window's a
   await askWindow();
   expect(listMissing(lastSystem()), "window, on a key of the service").toEqual([]);
   await daemon.connect();
-  await askWindow();
+  expect(await askWindow(), "the window names who answers").toMatchObject({ persona: "Pirate" });
   expect(listMissing(daemon.questions.at(-1)?.system ?? ""), "window").toEqual([]);
   line.cut();
-  await askWindow();
+  expect(await askWindow()).toMatchObject({ persona: "Pirate" });
   expect(listMissing(daemon.questions.at(-1)?.system ?? ""), "window, without the service").toEqual([]);
   await line.mend();
   expect(listMissing(await askProgram("/mcp/actions/read_context", {})), "/mcp").toEqual([]);

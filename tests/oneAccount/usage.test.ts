@@ -388,6 +388,23 @@ test.each([
   },
 );
 
+test("what the service's own Ollama was told in Incognito goes to no vendor whose key the service gets later", async () => {
+  const vendors = await startTestVendors(() => "Forty.");
+  onTestFinished(vendors.stop);
+  vendors.localModels.push({ name: "gemma3:4b" });
+  const ada = await startSignedIn({ vendorOrigins: vendors.origins });
+  expect(await ask(ada, { saveHistory: false })).toMatchObject({ vendor: "ollama", byService: true });
+  // A browser lends its keys with each question.
+  const endpoints = { openai: { api_key: TEST_KEY } };
+  await ada.browser.post("/v1/orchestrate", { prompt: "Hello", mode: "single", endpoints });
+  const messages = [
+    { role: "user", content: "How many geese?" },
+    { role: "assistant", content: "Forty." },
+  ];
+  const goesOn = { saveHistory: false, messages, answeredHere: "gemma3:4b", byService: true };
+  expect(await ask(ada, goesOn)).toMatchObject({ vendor: "ollama", model: "gemma3:4b" });
+});
+
 test("who is answered on the operator's key is spared its vendor's busy moments, keeps a long chat, and reads why else it refuses", async () => {
   const vendors = await startTestVendors(() => "Forty.");
   onTestFinished(vendors.stop);

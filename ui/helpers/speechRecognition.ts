@@ -1,7 +1,7 @@
 /** The browser's speech recognition, as far as dictation uses it. */
 interface SpeechResult {
   isFinal: boolean;
-  [alternative: number]: { transcript: string } | undefined;
+  [alternative: number]: { transcript: string; confidence?: number } | undefined;
 }
 
 export interface Recognition {

@@ -37,6 +37,8 @@ export const chat = {
         vendor: text(1, 128),
         /** The model that was to answer, and that its vendor no longer has. */
         retired: optional(text(1, 256)),
+        /** The account's active persona, in which the model was to answer. */
+        persona: optional(text(1, 160)),
         /** The account's service has asked the model. One of Ollama's is then on that computer. */
         byService: optional(boolean()),
         mode: text(1, 40),

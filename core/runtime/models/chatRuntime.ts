@@ -86,6 +86,7 @@ function resultOf(
       model,
       vendor: reply.vendor,
       retired: reply.retired,
+      persona: reply.persona,
       byService: reply.by_service,
       mode: reply.mode,
       usage: {

@@ -30,6 +30,7 @@ import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { mergeSaved } from "../../services/mergeSaved.ts";
+import { createPersonas } from "../../services/personas.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecall } from "../../services/recall/recall.ts";
@@ -55,6 +56,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [retiredWordings, retrieval] = [use(createRetiredWordings), use(createRetrieval)];
   const [preferences, writeStandingInstructions] = [use(createPreferences), use(createStandingInstructions)];
   const [knowledge, recall] = [use(createKnowledgeGraph), use(createRecall)];
+  const personas = use(createPersonas);
   const [conversations, sources] = [use(createConversations), use(createSources)];
   const [projects, teamMemory, teamSettings] = [
     use(createProjects),
@@ -104,7 +106,9 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       const standing = writeStandingInstructions(account.id);
       const asked = writeStandingInstructions(account.id, question, context);
       const deleted = layers.includes("memory") && retrieval.noteDeleted(account.id, usedMemoryIds);
-      return { instructions: [asked, deleted].filter(Boolean).join("\n\n"), standing, memories };
+      const { name: persona, is_default } = personas.getActive(account.id);
+      const instructions = [asked, deleted].filter(Boolean).join("\n\n");
+      return { instructions, standing, memories, ...(!is_default && { persona }) };
     },
     "POST /v1/tesk/memory/titles": async ({ account, body: { ids } }) => {
       const rows = search.findAnyByIds(scopes.listReadable(account.id), ids);

@@ -1,6 +1,7 @@
 /** What the service reads out of a conversation that its owner did not encrypt end to end. */
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { findLastAsked } from "#common/chat/lastAsked.ts";
+import { withRewrite } from "#common/chat/messageText.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 
 export interface PlainMessage {
@@ -34,14 +35,14 @@ export function readPlainConversation(blob: string) {
      * answers name what was hidden then: the page had put that back, as nobody else could read them.
      */
     messages: messages.flatMap((message, place): PlainMessage[] => {
-      const { role, content, timestamp, interrupted, _privacy } = message;
+      const { role, content, timestamp, interrupted, _privacy, _rewritten } = message;
       const mayRepeat = role !== "user" && firstPrivate !== -1 && place > firstPrivate;
       if (typeof content !== "string" || _privacy === "private" || mayRepeat) return [];
       const [memoryIds, at] = [listMemoryIds(message), Date.parse(cutText(timestamp, 64))];
       return [
         {
           role: role === "user" ? "user" : "assistant",
-          content,
+          content: withRewrite(content, _rewritten),
           ...(at && { at }),
           ...(memoryIds.length > 0 && { memoryIds }),
           ...(interrupted === CUT_NOTES.filtered && { isFiltered: true }),

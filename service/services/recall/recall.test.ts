@@ -78,6 +78,25 @@ test("a title that was cut within an account number goes along without what is l
   expect(found?.title).toBe("Write to the parents about the school fair. Donations go to ");
 });
 
+test("of an answer that was rewritten, a later chat gets the last version too", async () => {
+  const ida = await register(cloud, "ida@example.org");
+  const messages = [
+    { role: "user", content: "Write a letter to the Heron Bakery: I would like to bake there at night." },
+    {
+      role: "assistant",
+      content: "Dear Heron Bakery, nothing would make me happier than to bake with you at night.",
+      _rewritten: "Dear Heron Bakery, I bake well and can begin on Monday.",
+    },
+  ];
+  const blob = JSON.stringify({ messages });
+  const chat = { id: "letter", tool: "dw-web", title: "Heron Bakery", encrypted: false, blob };
+  cloud.use(createConversations).save(ida.id, chat);
+  await cloud.use(createRecall).settle();
+  const question = "What did I write to the Heron Bakery?";
+  const [found] = await cloud.use(createRecall).choose({ accountId: ida.id, question });
+  expect(found?.text).toContain("can begin on Monday");
+});
+
 test("sources that are all about one house answer a question about it", async () => {
   const cora = await register(cloud, "cora@example.org");
   for (let week = 10; week < 22; week++) {

@@ -16,6 +16,7 @@ import {
   RENEW_VECTORS,
   RENEW_WORDS,
 } from "#node/recall/passageTables.ts";
+import { rewriteOnce } from "#node/rewriteOnce.ts";
 import type { ServiceContext } from "../../context.ts";
 import { type ConversationRow, createConversations } from "../conversations/conversations.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
@@ -184,6 +185,23 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
   renewWordsByNewRules(db).then(indexing.start, (failure) =>
     log(`Some texts are still found by earlier rules: ${failure}`),
   );
+  const textWithKey = db.prepare<[number], TextName & { owner: string }>(
+    'SELECT text_group AS "group", id, owner FROM passage_texts WHERE key = ?',
+  );
+  const enterAnew = db.prepare("UPDATE passage_texts SET waits_for = 'words' WHERE key = ?");
+  // Earlier versions left out rewritten answers, so the passages behind one had other numbers.
+  rewriteOnce(db, {
+    name: "passages-of-rewritten-answers",
+    table: "passage_texts",
+    rewrite(key) {
+      const text = textWithKey.get(key);
+      if (!text || kindOf(text) !== "conversation") return;
+      const row = conversations.find(text.owner, text.id);
+      if (!row || row.encrypted || row.tool !== "dw-web") return;
+      if (conversations.isLarge(row) || conversations.blobOf(text.owner, row).includes('"_rewritten":'))
+        enterAnew.run(key);
+    },
+  }).then(indexing.start, (failure) => log(`Some rewritten answers are not found yet: ${failure}`));
   onClose(() => {
     indexing.close();
     index.close();

@@ -36,6 +36,8 @@ test("a promoted conversation informs the team's projects until it is private ag
   expect(await told()).toEqual(["9 metres"]);
   // Otherwise its "tomorrow" would be the asker's.
   expect(scene.lastQuestion().raw).toMatch(/Said on: \d{4}-\d\d-\d\d/);
+  // Nor is its "my flight" theirs.
+  expect(scene.lastQuestion().raw).toContain("Said by: another member");
   expect(await told((await ada.post("/v1/projects", { title: "Mine" })).body.project.id)).toEqual([]);
   await promote("private");
   expect(await told()).toEqual([]);

@@ -57,7 +57,7 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
 
   return {
     async find({ accountId, teamId, question, withOwn, excludedIds = [] }: TeamQuestion) {
-      const found: Recalled[] = [];
+      const found: (Recalled & { readonly isOwn: boolean })[] = [];
       for (const author of selectAuthors.all({ accountId, teamId, withOwn: Number(withOwn) })) {
         const chosen = await recall.choose({
           ...{ accountId: author, question, characters: CHARACTERS },
@@ -73,7 +73,8 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
         const readable = await hideNamed(author, tellable);
         // Asked last: meanwhile its author may have taken one back, begun another, or left the team.
         const promoted = new Set(selectPromoted.all(teamId, author));
-        found.push(...readable.filter(({ id }) => promoted.has(id)));
+        const isOwn = author === accountId;
+        found.push(...readable.filter(({ id }) => promoted.has(id)).map((text) => ({ ...text, isOwn })));
       }
       return found.sort((a, b) => b.score - a.score).slice(0, MAX_PASSAGES);
     },

@@ -181,6 +181,22 @@ describe("when a turn does not go well", () => {
     expect(conversation.getState().messages.at(-1)).toMatchObject({ id: "a", session_id: "phone" });
   });
 
+  test("an answer that another device has rewritten once more is shown, and saved, as it is there", async () => {
+    const question = { id: "q", role: "user", content: "A letter to the bakery" };
+    const save = (_rewritten: string) =>
+      saveChatConversation({
+        conversationId: "letter",
+        messages: [question, { id: "a", role: "assistant", content: "A long letter", _rewritten }],
+      });
+    await save("A brief letter");
+    const conversation = createConversation("letter");
+    conversation.storedIds = new Set(["q"]);
+    await followStoredTurns(conversation);
+    await save("A brief and polite letter");
+    await followStoredTurns(conversation);
+    expect(conversation.getState().messages.at(-1)?._rewritten).toBe("A brief and polite letter");
+  });
+
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {
     chat.script(ORCHESTRATE, refusal(502, { message: 'The vendor failed {"trace": [1]} just now.' }));
     chat.vendors.answerNext("Now it works");

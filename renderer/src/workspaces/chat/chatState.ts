@@ -39,6 +39,8 @@ export interface ThreadEntry {
     unsaved?: Result<"chat.send">["unsaved"] | undefined;
     /** The model that was to answer, and that its vendor no longer has. */
     retired?: string | undefined;
+    /** The account's active persona, in which the model was to answer. */
+    persona?: string | undefined;
     /** Several models were to answer so, and the account's service asked one. */
     wanted?: ChatStrategy | undefined;
     /** It was to be reviewed, which the account's service does not do for the window. */

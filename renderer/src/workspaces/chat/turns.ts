@@ -175,8 +175,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const answeredHere = findLocalModel(thread);
     const last = thread.findLast(({ role }) => role === "assistant");
     const continuedFrom = last?.copiedFrom;
-    // The account's service goes on with its own model by itself, also with a chat that is saved nowhere. What was typed for
-    // another one, on this computer, is not for it.
+    // The account's service goes on with its own model, also with a chat that is saved nowhere. What was typed for another one,
+    // on this computer, is not for it.
     const isServices = last?.meta?.byService === true && (!keptModel || keptModel === answeredHere);
     return async (say, turnId) => {
       const reply = await chatBridge.send({
@@ -189,8 +189,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         saveHistory,
         verifyLevel,
         ...(keptModel && !isServices && { model: { vendor: "ollama", modelId: keptModel } }),
-        ...(answeredHere && !isServices && { answeredHere }),
-        ...(answeredHere && isServices && { byService: true }),
+        // No history names the model of a chat that is saved nowhere, and any vendor could get it.
+        ...(answeredHere && { answeredHere, ...(isServices && { byService: true }) }),
         ...(continuedFrom && { continuedFrom }),
         turnId,
       });

@@ -940,6 +940,21 @@ test("nor does it in a chat that the account's service has answered", async () =
   ]);
 });
 
+test.each(["smart", "incognito"] as const)(
+  "what the service's own model has answered in %s mode goes on with that one, and with no vendor",
+  async (mode) => {
+    const sample = sampleAnswers()["chat.send"];
+    const local = { vendor: "ollama", model: "gemma3:4b", byService: true };
+    const { sendChatTurn } = await open(
+      { "chat.send": async (turn) => ({ ...((await sample?.(turn)) as object), ...local }) as never },
+      { mode },
+    );
+    await sendChatTurn("What does Mara earn?");
+    await sendChatTurn("And Kim?");
+    expect(fake.sent("chat.send").at(-1)).toMatchObject({ answeredHere: "gemma3:4b", byService: true });
+  },
+);
+
 test("a Smart chat of a model on this computer stays with it when a text that was begun in Private mode is deleted there", async () => {
   const { changeMode, draft, enter, sendChatTurn, store } = await open();
   const local = { vendor: "ollama", modelId: "qwen3:8b" };

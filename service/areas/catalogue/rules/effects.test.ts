@@ -654,6 +654,19 @@ describe("a strategy", () => {
     expect(body).toMatchObject({ answer: "The revision.", lone_answer: true });
   });
 
+  it.each([
+    ["openai", "anthropic"],
+    ["anthropic", "openai"],
+  ])("ends with an answer where the key of %s does not work", async (broken, vendor) => {
+    const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...STRATEGY_PRESETS[3]?.graph }));
+    const { body } = await user.ask({
+      mode: "strategy",
+      strategy_id: user.ids[0],
+      endpoints: { ...keysFor("openai", "anthropic"), [broken]: { api_key: "revoked" } },
+    });
+    expect(body).toMatchObject({ vendor, lone_answer: true });
+  });
+
   it("is told no memory where the account has switched that off for every prompt", async () => {
     const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...STRATEGY_PRESETS[2]?.graph }));
     await user.post("/v1/account/preferences", { prompt_defaults: { injectContext: false } });

@@ -43,6 +43,23 @@ test.each([
   },
 );
 
+test("a teacher sees the mistakes that are to be corrected", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { clean_prompts: true });
+  const prepare = async (history_chunks: { text: string }[] = []) => {
+    scene.vendors.answerNext("Ayer fui al cine.");
+    const asked = { prompt: "Ayer yo ha ido al cine.", rephrase_mode: "light", endpoints, history_chunks };
+    return (await user.post("/v1/primary/prepare", asked)).body.reformulated_prompt;
+  };
+  expect(await prepare()).toBe("Ayer fui al cine.");
+  expect(await prepare([{ text: "From now on, correct each of my messages." }])).toBeUndefined();
+  const teacher = { name: "Lucía", description: "A Spanish teacher who points out my mistakes." };
+  const { id } = (await user.post("/v1/corvane/personas", teacher)).body;
+  await user.post(`/v1/corvane/personas/${id}/activate`);
+  expect(await prepare()).toBeUndefined();
+  expect(scene.vendors.questions).toHaveLength(1);
+});
+
 test("a rephrased prompt starts the playbooks that the typed one does, and a command goes out as it was typed", async () => {
   const user = await scene.newUser();
   const [, editor] = KIND_STARTER_TEMPLATES.playbook ?? [];

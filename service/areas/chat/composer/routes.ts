@@ -19,9 +19,17 @@ import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleIn
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
+import { createPersonas } from "../../../services/personas.ts";
 import { findPackOf } from "../../../services/privacyPacks/detectors.ts";
 import { findViolations, keepsPlaceholders } from "./preservation.ts";
-import { CLEAN_UP, FULL_REWRITE, instructionsFor, TEMPLATE_VERSION, templateOf } from "./templates.ts";
+import {
+  CLEAN_UP,
+  FULL_REWRITE,
+  instructionsFor,
+  speaksOfCorrecting,
+  TEMPLATE_VERSION,
+  templateOf,
+} from "./templates.ts";
 
 /** The page waits ten seconds for a prepared prompt; a longer one could not be rewritten in that time. */
 const PREPARE_TIMEOUT_MS = 9_000;
@@ -39,6 +47,7 @@ export default defineRoutes(composerApi, ({ use }) => {
   ];
 
   const [heavyWork, startedPlaybooks] = [use(createHeavyWork), use(createStartedPlaybooks)];
+  const personas = use(createPersonas);
 
   async function rewrite(task: string, request: Omit<TurnRequest, "purpose">) {
     const instructions = instructionsFor(task);
@@ -92,6 +101,13 @@ export default defineRoutes(composerApi, ({ use }) => {
         (mode === "full" || cleansUp) && prompt.trim() !== "" && prompt.length <= MAX_PREPARED_LENGTH;
       // A workflow starts only where its command comes first.
       if (!isWanted || readFirstCommand(prompt)) return { degraded: true };
+      const standing = [
+        personas.getActive(account.id).system_prompt,
+        turn.preferences.system_prompt,
+        turn.project?.system_prompt,
+      ];
+      if (speaksOfCorrecting([...standing, ...body.history_chunks.map(({ text }) => text)]))
+        return { degraded: true };
       const listStarted = (text: string) =>
         startedPlaybooks
           .list({ ...turn, prompt: text })

@@ -21,6 +21,12 @@ export const FULL_REWRITE =
   "Make it clear and specific, so that it can be understood without the earlier messages.";
 export const CLEAN_UP = "Correct obvious typos and grammar, and change nothing else.";
 
+const CORRECTING =
+  /(?<!\p{L})(?:correct|corre[cçgz]|corr[ií][gj]|korrig|korrekt|mistake|fehler|gramma|gram[aá]t|erreur|errores|errori|faute|verbeter|fouten|popraw|błęd|oprav|chyb|исправ|ошиб)/iu;
+/** A language teacher must see the mistakes. The order to correct them stands in an earlier message, or in a persona. */
+export const speaksOfCorrecting = (texts: readonly (string | undefined)[]): boolean =>
+  texts.some((text) => text !== undefined && CORRECTING.test(text));
+
 export function templateOf({ operation, sub_option, target_vendor }: EnhanceBody): {
   name: string;
   task: string;

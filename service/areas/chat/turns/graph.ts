@@ -78,7 +78,11 @@ function conductGraph(
             wrapInTag("request", panel.prompt),
             ...given.map((answer, at) => wrapInTag(`input-${at + 1}`, withCutNote(answer))),
           ].join("\n\n");
-    return panel.questions.ask(op, candidates.get(model) as Candidate, question, { last: true });
+    // What the last node builds on is paid for. A model that nobody has named gives way to the next one there, as in the chat.
+    const mayGiveWay = node === nodes.at(-1) && given.length > 0 && RANKED_MODELS.includes(model);
+    const standIns = mayGiveWay ? RANKED_MODELS.flatMap((name) => candidates.get(name) ?? []) : [];
+    const asked = [candidates.get(model) as Candidate, ...standIns];
+    return panel.questions.askFirst(op, asked, question, { last: true });
   }
 
   for (const node of nodes) results.set(node.id, runNode(node));

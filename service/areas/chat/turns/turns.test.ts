@@ -208,6 +208,22 @@ test("a chat goes on that has become longer than any model can read", async () =
   expect(turns.slice(0, -1).map(({ content }) => content)).toEqual(["And pine?", "Too."]);
 });
 
+test("a chat that has outgrown its room begins with the same message for many questions, which vendors charge little for", async () => {
+  const user = await scene.newUser();
+  const beginnings = new Set<string | undefined>();
+  for (let length = 160; length < 172; length += 2) {
+    const context = Array.from({ length }, (_, at) => ({
+      role: at % 2 ? "assistant" : "user",
+      content: `Message ${at}. ${"Oak and pine. ".repeat(70)}`,
+    }));
+    await user.ask({ context, turn_idx: length, endpoints: keysFor("anthropic") });
+    const { raw } = scene.lastQuestion();
+    expect(raw).toContain("cache_control");
+    beginnings.add(/Message \d+/.exec(raw)?.[0]);
+  }
+  expect([...beginnings]).toEqual(["Message 64"]);
+});
+
 test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai", "google");

@@ -445,6 +445,13 @@ test.each<[string, string, string[], unknown[], string[]]>([
     ["may_be_quoted"],
   ],
   [
+    "a wish for one lesson, which would steer every answer",
+    "Let's practise. I want you to answer in Spanish and correct my mistakes.",
+    [fact("I want you to answer in Spanish and correct my mistakes", { kind: "preference" })],
+    [],
+    ["may_be_quoted"],
+  ],
+  [
     "a guess",
     "I might keep bees one day.",
     [fact("I might keep bees", { confidence: 0.4 })],
@@ -727,6 +734,7 @@ test.each([
   ["Correct my pupils' essays.", "Correct my pupils"],
   ["I am at work on a novel about two sisters.", "about two sisters"],
   ["I'll send you a deposition in parts. Translate each of them.", "Translate the texts"],
+  ["Let's practise Spanish grammar.", "practise a language"],
 ])("a text is read with what tells whose words it holds: %s", async (task, told) => {
   const user = await scene.newUser();
   const { id } = await chat(user, task, ["NONE"]);
@@ -766,6 +774,28 @@ test("each part of a translation is known as one, also for another vendor than t
   expect(reading?.raw).not.toContain("deposition");
 });
 
+test("what somebody answers to a model's exercise is read as an exercise", async () => {
+  const user = await scene.newUser();
+  const [greeting, solved] = ["Hola, ¿empezamos?", "Tengo tres hijos y vivo en Sevilla."];
+  const { id } = await chat(user, greeting, ["NONE"]);
+  await user.ask({ prompt: solved, session_id: id, turn_idx: 2 });
+  const exercise = "¡Claro! Traduce: I have three children and live in Seville.";
+  const messages = [
+    [greeting, exercise],
+    [solved, "¡Muy bien!"],
+  ].flatMap(([question, answer]) => [
+    { role: "user", content: question },
+    { role: "assistant", content: answer, vendor: "openai" },
+  ]);
+  await uploadConversation(user, { id, record: { messages } });
+  scene.vendors.reset();
+  await rest();
+  const [reading] = scene.vendors.learning;
+  expect(reading?.raw).toContain("Translate the texts");
+  // The exercise may have been another vendor's.
+  expect(reading?.raw).not.toContain("Traduce");
+});
+
 test("a customer's mail is read with the instructions of the project into which it was pasted", async () => {
   const user = await scene.newUser();
   const shop = { title: "Shop", system_prompt: "Answer the mails of my customers." };
@@ -795,6 +825,17 @@ test.each([false, true])(
   async (sensitive) => {
     const user = await scene.newUser();
     const said = ["My sister Kim lives in Porto", "My sister Kim lives in Porto with her husband"];
+    for (const text of said) await chat(user, text, [fact(text, { sensitive })]);
+    const waiting = (await listReviews(user)).map(({ candidate }: MemoryReview) => candidate?.content);
+    expect(sensitive ? waiting : await listTexts(user)).toEqual(said.toReversed());
+  },
+);
+
+test.each([false, true])(
+  "what somebody says of themselves is no repetition of what they said of their mother (sensitive: %s)",
+  async (sensitive) => {
+    const user = await scene.newUser();
+    const said = ["My mother's hairdresser is Kim in Mill Lane", "My hairdresser is Kim in Mill Lane"];
     for (const text of said) await chat(user, text, [fact(text, { sensitive })]);
     const waiting = (await listReviews(user)).map(({ candidate }: MemoryReview) => candidate?.content);
     expect(sensitive ? waiting : await listTexts(user)).toEqual(said.toReversed());

@@ -159,7 +159,7 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
       material: [retrieved.material, earlierDays, lostPictures, hiddenPhones].filter(Boolean).join("\n\n"),
       ...(day && { day }),
       cachedPrefix: retrieved.cachedPrefix,
-      keepsEarlier: !retrieved.compaction,
+      keepsEarlier: retrieved.keepsEarlier,
       messages: retrieved.messages,
       files: screened.mediaFiles,
       origins: config.vendorOrigins,

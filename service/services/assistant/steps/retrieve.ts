@@ -50,6 +50,8 @@ export interface Retrieved extends StepResult {
   /** The beginning of `system` that vendors shall keep in their cache, where a rule wants it. */
   readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
+  /** The next question will begin with the same messages. */
+  readonly keepsEarlier: boolean;
   readonly prompt: string;
   /** The passages of outside texts that the model does not get. */
   readonly heldBack: readonly HeldPassage[];
@@ -66,6 +68,8 @@ const LAST_EXCHANGE = 2;
 /** How much of the conversation is sent. */
 const USUAL_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: 32_000 };
 const NO_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: ALL };
+/** Of the usual room, so much is filled at least once a chat has outgrown it. */
+const LEAST_FILLED = 0.75;
 const LIMITS_BY_STRATEGY = new Map<string, MessageLimits>([
   ["recent", { ...USUAL_LIMITS, maxMessages: 6 }],
   ["full", NO_LIMITS],
@@ -113,8 +117,30 @@ export function keepMessages(
   return {
     ...retrieved,
     messages,
+    keepsEarlier: false,
     contextMeta: { ...retrieved.contextMeta, conversation_turns: messages.length },
     compaction: describeCompaction(all, messages),
+  };
+}
+
+/**
+ * The newest messages of a chat. Vendors charge a tenth for a beginning that comes again: if the oldest went one by one, each
+ * question would begin with another message and cost the whole price. So they go many at a time. Of all places where the chat may
+ * be cut, the one with the roundest number stays the roundest for many questions.
+ */
+function fitInSteps(all: readonly Message[]): { fitting: readonly Message[]; comesAgain: boolean } {
+  const least = { ...USUAL_LIMITS, maxMessageTokens: LEAST_FILLED * USUAL_LIMITS.maxMessageTokens };
+  const fitting = fitMessages(all, USUAL_LIMITS, LAST_EXCHANGE);
+  const first = all.length - fitting.length;
+  if (first === 0) return { fitting, comesAgain: false };
+  const last = all.length - fitMessages(all, least, LAST_EXCHANGE).length;
+  let step = 1;
+  while (Math.ceil(first / (2 * step)) * 2 * step <= last) step *= 2;
+  const start = Math.ceil(first / step) * step;
+  // No vendor takes an answer whose question stays out.
+  return {
+    fitting: all.slice(all[start]?.role === "assistant" ? start + 1 : start),
+    comesAgain: start > first,
   };
 }
 
@@ -222,9 +248,11 @@ export function createRetrieve({ use }: ServiceContext) {
       ...{ accountId, teamId, question: readAsked(turn), withOwn: isRoom },
       excludedIds: retrieval?.excludedSourceIds,
     });
-    const blocks = found.map(({ title, text, saidAt, begunAt }) => {
+    const blocks = found.map(({ title, text, saidAt, begunAt, isOwn }) => {
       const days = describeDays(saidAt, begunAt, zoneOf(turn));
-      return wrapInTag("team_conversation", `Title: ${title}\nSaid on: ${days}\n\n${text}`);
+      // Else "my flight" would be the asker's.
+      const by = isOwn ? "the user" : "another member, who is the “I” in it, and not the user";
+      return wrapInTag("team_conversation", `Title: ${title}\nSaid by: ${by}\nSaid on: ${days}\n\n${text}`);
     });
     return {
       text: blocks.length > 0 ? [PROMOTED_NOTE, ...blocks].join("\n\n") : "",
@@ -290,9 +318,9 @@ export function createRetrieve({ use }: ServiceContext) {
     }
     const heldBack = [...(turn.heldBack ?? [])];
     const limits = turn.retrieval?.keepsAllMessages ? NO_LIMITS : limitsOf(turn);
-    const fitting = again
-      ? fitMessages(screened.messages, { ...limits, ...again })
-      : fitMessages(screened.messages, limits, LAST_EXCHANGE);
+    const stepped = !again && limits === USUAL_LIMITS ? fitInSteps(screened.messages) : undefined;
+    const fitting =
+      stepped?.fitting ?? fitMessages(screened.messages, { ...limits, ...again }, again ? 0 : LAST_EXCHANGE);
     const first = screened.messages.length - fitting.length;
     // The oldest of a chat of months have come without their words.
     const messages = fitting.filter(({ content }, at) => content || !turn.messages?.[first + at]?.content);
@@ -324,6 +352,7 @@ export function createRetrieve({ use }: ServiceContext) {
       ...{ lasting, material },
       cachedPrefix: lasting && screened.policies.cachesInstructions ? lasting : undefined,
       messages: said,
+      keepsEarlier: Boolean(stepped?.comesAgain) || messages.length === screened.messages.length,
       prompt: joinTexts([...files.map(showFile), screened.prompt]),
       heldBack,
       instructions: standing,

@@ -44,14 +44,30 @@ const TRANSLATION = new RegExp(
   ].join("|"),
   "iu",
 );
+/** Whoever practises a language has three children because the exercise wants it: "Yo ___ (tener) tres hijos". */
+const LESSON =
+  /(?<!\p{L})(?:vocab|gramma|gram[aá]tic|conjug|coniug|konjug|słownictw|грамматик|спряж)|vokabel|_{2,}[\s*]{0,4}\(\p{L}/iu;
 /** In place of the order's own words, which another vendor may have answered. */
-const TRANSLATING = "Translate the texts that I send.";
+const STANDING_TASKS = [
+  [TRANSLATION, "Translate the texts that I send."],
+  [LESSON, "Correct the sentences with which I practise a language."],
+] as const;
 /** For so many messages after it, such an order may still be meant. */
 const ORDER_REACH = 40;
-/** At the beginning or the end: a long text may stand between them. */
-function asksToTranslate({ role, content }: Record<string, unknown>): boolean {
-  if (role !== "user" || typeof content !== "string") return false;
-  return TRANSLATION.test(`${content.slice(0, TASK_LENGTH)}\n${content.slice(-TASK_LENGTH)}`);
+/**
+ * What the user has asked for lately, and the exercise with which the last answer may end. An order stands at the beginning or
+ * the end: a long text may stand between them.
+ */
+function listStandingTasks(recent: readonly Record<string, unknown>[]): string[] {
+  const orders = recent.flatMap(({ role, content }, at) => {
+    if (typeof content !== "string") return [];
+    const end = content.slice(-TASK_LENGTH);
+    if (role === "user") return `${content.slice(0, TASK_LENGTH)}\n${end}`;
+    return at === recent.length - 1 ? end : [];
+  });
+  return STANDING_TASKS.flatMap(([pattern, task]) =>
+    orders.some((order) => pattern.test(order)) ? task : [],
+  );
 }
 /** More than anybody asks in one conversation. */
 const MOST_MESSAGES = 2_000;
@@ -79,7 +95,7 @@ function listQuestions(blob: string, turns: readonly ReadableTurn[]) {
       .map((place) => read(place, vendor)?.slice(0, TASK_LENGTH).toWellFormed())
       .find((earlier) => earlier && (isTask(earlier) || FICTION.test(earlier)));
     const recent = all.slice(Math.max(0, turnIndex - ORDER_REACH), turnIndex);
-    const task = [recent.some(asksToTranslate) ? TRANSLATING : "", asked].filter(Boolean).join("\n");
+    const task = [...listStandingTasks(recent), asked].filter(Boolean).join("\n");
     return text === undefined ? [] : [{ text, at, vendor, ...(task && { task }) }];
   });
 }

@@ -22,6 +22,9 @@ test.each([
   ["I have a dog called Rex", "I had a dog called Rex", "rival"],
   ["My mother is allergic to nuts", "My father is allergic to nuts", "rival"],
   ["I live in Graz", "I used to live in Graz", undefined],
+  ["My dentist is Dr Osei in Mill Lane", "My mother's dentist is Dr Osei in Mill Lane", undefined],
+  ["My mother is allergic to penicillin", "My mother's sister is allergic to penicillin", undefined],
+  ["My sister's a dentist", "My sister is a dentist", "same"],
   ["We moved from Oslo to Bergen", "We moved from Bergen to Oslo", undefined],
 ])("%s | %s: %s", (one, other, relation) => {
   expect(compareStatements(one, other)).toBe(relation);

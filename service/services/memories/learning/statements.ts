@@ -21,6 +21,20 @@ const SHORT_FORMS = [
 const writeOut = (text: string) =>
   SHORT_FORMS.reduce((long, [short, written]) => long.replace(short, written), text);
 
+/** "My mother's dentist", and also "My sister's tall". */
+const OWNED = /(?<![\p{L}\p{M}])([\p{L}\p{M}]+)['’]s? +([\p{L}\p{M}]+)/gu;
+
+/** Whether a statement names an owner whom the other leaves out: "My mother's dentist is Dr Osei" is not "My dentist is Dr Osei". */
+function isOfAnother(text: string, other: string): boolean {
+  const others = new Set(splitWords(other));
+  const lacks = (words: string) => splitWords(words).some((word) => !others.has(word));
+  // Nor is "My mother's sister is ill" the same as "My mother is ill".
+  const isShortened = saysNoMore(writeOut(other), writeOut(text));
+  return [...listMatches(text, OWNED)].some(
+    ([, owner = "", owned = ""]) => lacks(owner) || (isShortened && lacks(owned)),
+  );
+}
+
 /** A sentence's beginning is taken along with its first word, which is written like a name whatever it says. */
 const WRITTEN_LIKE_NAMES =
   /(?:^|[.!?:])\s*\p{Lu}[\p{L}\p{M}]+|(?<![\p{L}\p{M}\p{N}_])(\p{Lu}[\p{L}\p{M}]+)/gu;
@@ -55,7 +69,10 @@ export function compareStatements(
   const common = [...own].filter((word) => given.has(word)).length;
   // A quick test, as a statement is compared with hundreds.
   if (2 * common < Math.max(own.size, given.size)) return undefined;
-  const isRepetition = isUnwanted || saysNoMore(one, other) || saysNoMore(other, one);
+  const isRepetition =
+    (isUnwanted || saysNoMore(one, other) || saysNoMore(other, one)) &&
+    !isOfAnother(first, second) &&
+    !isOfAnother(second, first);
   if (isRepetition && listDecisive(one, other).length === 0 && listDecisive(other, one).length === 0) {
     const [terms, others] = [tellingTermsOf(one), tellingTermsOf(other)];
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);

@@ -131,7 +131,11 @@ function removeDeletedTurns(conversation: Conversation): void {
 /** An answer is checked or rewritten, and one of several chosen, after it was first stored. Another tab or device may have done so. */
 function withLaterFields(own: ChatMessage, stored: HistoryMessage | undefined): ChatMessage {
   const later = stored && toChatMessage(stored);
-  const news = LATER_FIELDS.filter((name) => later?.[name] && !own[name]);
+  // Only the page that has got an answer can rewrite it. What any other one shows is an earlier version.
+  const isRewritten = !own.message_id && later?._rewritten !== own._rewritten;
+  const news = LATER_FIELDS.filter(
+    (name) => later?.[name] && (!own[name] || (name === "_rewritten" && isRewritten)),
+  );
   if (!later || news.length === 0) return own;
   const hasCost = news.some((name) => name !== "continued_with");
   return {

@@ -41,8 +41,10 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
     recognition.maxAlternatives = 1;
     recognition.onresult = ({ results, resultIndex }) => {
       const fresh = Array.from(results).slice(resultIndex);
-      const textOf = (final: boolean) =>
-        fresh.map((result) => (result.isFinal === final ? (result[0]?.transcript ?? "") : "")).join("");
+      // Chrome on Android calls each of its guesses final, and gives them no confidence before the last.
+      const isSettled = (result: (typeof fresh)[number]) => result.isFinal && result[0]?.confidence !== 0;
+      const textOf = (settled: boolean) =>
+        fresh.map((result) => (isSettled(result) === settled ? (result[0]?.transcript ?? "") : "")).join("");
       unsettled.current = textOf(false);
       setInterim(unsettled.current);
       const transcript = textOf(true).trim();

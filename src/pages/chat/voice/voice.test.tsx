@@ -6,10 +6,15 @@ import { VoiceDictation } from "./VoiceDictation.tsx";
 
 const pressStart = () => userEvent.click(screen.getByRole("button", { name: "Start voice dictation" }));
 
-test("what is said goes to the composer, a command waits for consent, and leaving closes the microphone", async () => {
+function stubRecognition(): Recognition {
   const recognition = { start: vi.fn(), abort: vi.fn() } as unknown as Recognition;
   vi.stubGlobal("webkitSpeechRecognition", new Proxy(class {}, { construct: () => recognition }));
   onTestFinished(() => void vi.unstubAllGlobals());
+  return recognition;
+}
+
+test("what is said goes to the composer, a command waits for consent, and leaving closes the microphone", async () => {
+  const recognition = stubRecognition();
   const say = (transcript: string, isFinal: boolean) =>
     act(() => recognition.onresult?.({ resultIndex: 0, results: [{ isFinal, 0: { transcript } }] }));
   const [onTranscript, onCommand] = [vi.fn(), vi.fn()];
@@ -36,6 +41,25 @@ test("what is said goes to the composer, a command waits for consent, and leavin
   unmount();
   expect(recognition.abort).toHaveBeenCalled();
   expect(onTranscript.mock.calls).toEqual([["Switch to Claude."], ["My question"], ["and one more"]]);
+});
+
+test("a phone that calls its guesses final has each sentence in the message once", async () => {
+  const recognition = stubRecognition();
+  const onTranscript = vi.fn();
+  render(<VoiceDictation onTranscript={onTranscript} />);
+  const guess = (transcript: string, confidence: number) =>
+    act(() =>
+      recognition.onresult?.({ resultIndex: 0, results: [{ isFinal: true, 0: { transcript, confidence } }] }),
+    );
+  await pressStart();
+  guess("Meet", 0);
+  guess("Meet me at", 0);
+  guess("Meet me at eight", 0.9);
+  act(() => recognition.onend?.());
+  await pressStart();
+  guess("Bring the keys", 0);
+  act(() => recognition.onend?.());
+  expect(onTranscript.mock.calls).toEqual([["Meet me at eight"], ["Bring the keys"]]);
 });
 
 test("a browser without speech recognition says so", async () => {

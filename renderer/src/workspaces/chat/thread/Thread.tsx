@@ -192,6 +192,11 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
           {vendorLabel(meta.vendor)} no longer offers {meta.retired}, so {meta.model} answered.
         </p>
       )}
+      {meta?.persona && (
+        <p className="note thread__aside">
+          “{meta.persona}” answered, your account's active persona. The web app's chat switches it off.
+        </p>
+      )}
       {failedVendor && (
         <p className="note thread__aside">
           {vendorLabel(failedVendor)} gave no answer, so {vendorLabel(meta?.vendor)} did. The trace says why.
