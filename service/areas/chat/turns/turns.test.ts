@@ -224,6 +224,18 @@ test("a chat that has outgrown its room begins with the same message for many qu
   expect([...beginnings]).toEqual(["Message 64"]);
 });
 
+test("a long text that still fits into the room of such a chat stays in it", async () => {
+  const user = await scene.newUser();
+  for (const place of [2, 6, 10]) {
+    const context = Array.from({ length: 16 }, (_, at) => ({
+      role: at % 2 ? "assistant" : "user",
+      content: `Message ${at}. ${"Oak and pine. ".repeat(at === place ? 7_000 : at < place ? 3_500 : 20)}`,
+    }));
+    await user.ask({ context, turn_idx: 16, endpoints: keysFor("anthropic") });
+    expect(scene.lastQuestion().raw).toContain(`Message ${place}.`);
+  }
+});
+
 test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai", "google");

@@ -69,7 +69,7 @@ const LAST_EXCHANGE = 2;
 const USUAL_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: 32_000 };
 const NO_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: ALL };
 /** Of the usual room, so much is filled at least once a chat has outgrown it. */
-const LEAST_FILLED = 0.75;
+const LEAST_FILLED = 0.7;
 const LIMITS_BY_STRATEGY = new Map<string, MessageLimits>([
   ["recent", { ...USUAL_LIMITS, maxMessages: 6 }],
   ["full", NO_LIMITS],
@@ -133,7 +133,8 @@ function fitInSteps(all: readonly Message[]): { fitting: readonly Message[]; com
   const fitting = fitMessages(all, USUAL_LIMITS, LAST_EXCHANGE);
   const first = all.length - fitting.length;
   if (first === 0) return { fitting, comesAgain: false };
-  const last = all.length - fitMessages(all, least, LAST_EXCHANGE).length;
+  // The message before that one is still needed to fill so much. It can be a long text which the next questions are about.
+  const last = Math.max(first, all.length - fitMessages(all, least, LAST_EXCHANGE).length - 2);
   let step = 1;
   while (Math.ceil(first / (2 * step)) * 2 * step <= last) step *= 2;
   const start = Math.ceil(first / step) * step;
