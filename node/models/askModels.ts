@@ -24,7 +24,7 @@ import {
 import { explainNoneLeft } from "../vendors/chatModels.ts";
 import { isPdf, type MediaFile, type Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
-import { isClosedToKey } from "../vendors/refusals.ts";
+import { isClosedHere, isClosedToKey } from "../vendors/refusals.ts";
 import type { VendorConnection } from "../vendors/vendors.ts";
 import { fitFiles } from "./readableFiles.ts";
 import { wrapInTag } from "./wrapInTag.ts";
@@ -238,7 +238,9 @@ export function createQuestions(
 
   function readCode(failure: unknown): string {
     if (!isCodedError(failure)) return "ABORTED";
-    return turn.isAutomatic && isClosedToKey(failure.message) ? MODEL_NOT_FREE : failure.code;
+    if (turn.isAutomatic) return isClosedToKey(failure.message) ? MODEL_NOT_FREE : failure.code;
+    // Whoever has picked a maker's model may want no other maker to read the question.
+    return failure.code === MODEL_GONE && isClosedHere(failure.message) ? "PROVIDER_REFUSED" : failure.code;
   }
 
   async function askOne(

@@ -259,3 +259,15 @@ test.each([
   hanging.add(model);
   expect(await run(mode, { fallbacks: [a, c], timeoutMs: 4_000 })).toMatchObject({ content });
 });
+
+test("where a router may not offer a picked model, no other maker's gets the question", async () => {
+  const picked = candidate("openrouter", "anthropic/claude-sonnet-5.5");
+  const message = "This model is not available in your region.";
+  const ask = (isAutomatic: boolean) => {
+    vendors.answerNext({ status: 403, body: { error: { message, code: 403 } } });
+    return run("single", { candidates: [picked], isAutomatic });
+  };
+  await expect(ask(false)).rejects.toThrow(message);
+  expect(vendors.questions).toHaveLength(1);
+  expect((await ask(true)).modelId).not.toBe(picked.modelId);
+});

@@ -44,6 +44,11 @@ export const hasNoRoom = (reason: string): boolean => NO_ROOM.test(reason);
 export const isClosedToKey = (reason: string): boolean =>
   needsBilling(reason) || isUsedUpToday(reason) || hasNoRoom(reason);
 
+/** In some countries, a router may not offer the models of some makers. They are there again once their user has left. */
+const CLOSED_HERE = /\bnot (?:available|supported|offered) in your (?:country|region|location|territory)\b/i;
+
+export const isClosedHere = (reason: string): boolean => CLOSED_HERE.test(reason);
+
 /** Longer than what the account may ask within a minute. Some vendors call that a busy moment, and waiting never helps. */
 const ABOVE_LIMIT = /request too large/i;
 

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createInvitations } from "../../services/auth/invitations.ts";
 import type { CreateAccessFixture } from "../../testing/areaFixtures.ts";
+import { quietHoursAroundNow } from "../../testing/quietHours.ts";
 import {
   newProof,
   register,
@@ -160,7 +161,7 @@ test("deleting an account leaves no trace of it in any column of any table", asy
   for (const enabled of [false, true]) {
     const other = await register(cloud, `quiet-${enabled}@example.org`);
     await other.patch("/v1/account/notification-prefs", {
-      quiet_hours: { enabled, start: "00:00", end: "23:59", tz: "UTC" },
+      quiet_hours: { ...quietHoursAroundNow(), enabled },
     });
     await ada.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: other.email });
     // Rows of other accounts name her too.

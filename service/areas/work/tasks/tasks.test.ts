@@ -6,6 +6,7 @@ import { createNotificationRules } from "../../../services/notifications/notific
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
+import { quietHoursAroundNow } from "../../../testing/quietHours.ts";
 import { register, WEB } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
 import { createWorkItems, type Item } from "./items.ts";
@@ -529,7 +530,7 @@ test("whoever was removed from the team in their quiet hours learns of no task a
   const { id: teamId } = people.teams.add(ada.id, "Farm");
   const project = `${WORK}/projects/${cloud.use(createProjects).add({ teamId }, { title: "Shared" }).id}`;
   const [ben, kim] = [await register(cloud, "ben@example.org"), await register(cloud, "kim@example.org")];
-  const quiet_hours = { enabled: true, start: "00:00", end: "23:59", tz: "UTC" };
+  const quiet_hours = quietHoursAroundNow();
   for (const person of [ben, kim]) {
     people.members.add(teamId, person.id, "member");
     await person.patch("/v1/account/notification-prefs", { quiet_hours });
