@@ -13,5 +13,8 @@ export const CUT_NOTES: Record<CutReason, string> = {
   broken: "The vendor broke it off.",
 };
 
+/** Whether a text breaks off within a block of code. */
+export const endsInCode = (text: string): boolean => (text.match(/^```/gm)?.length ?? 0) % 2 === 1;
+
 /** The last line of an answer for readers that see nothing but its text. */
 export const writeCutLine = (cut: CutReason): string => `*This answer is cut off. ${CUT_NOTES[cut]}*`;

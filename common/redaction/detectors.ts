@@ -165,20 +165,47 @@ const PHONE =
   /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|06[ -][1-9]\d{7}|0[2349][ ./-]\d{3}([ .])\d\d\2\d\d|0[1-9]\d(?:\d[./]|[./](?![0-3]\d\.[01]\d\.[0-2]))\d\d\.\d\d\.\d\d|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8}|0 ?(?:\([2-5]\d\d\) ?|5\d\d )\d{3} \d\d \d\d|8[ -]?(?:\([3-9]\d\d\)[ -]?|9\d\d[ -])\d{3}-\d\d-\d\d)(?![\w-]|\.\d)/g;
 
 const IN_ONE_ROW = /^\d{3} \d{3} \d{4}$/;
-/** A word at most, and figures with blanks alone between them, none with a zero in front. */
+/** "Olive oil", but no full name, and figures with blanks alone between them, none with a zero in front. */
 const ROW =
-  /^[ \t[(]*(?:[^\s\d]{1,40}[ \t])?(?!(?:\d{1,3}[.)] )?(?:\d{3} \d{2,3} \d{4}[ \t\r]*)+$)(?!0\d)-?\d[\d.,]{0,11}(?:e[+-]?\d\d?)?%?(?: (?!0\d)-?\d[\d.,]{0,11}(?:e[+-]?\d\d?)?%?){3,20}[ \t\r\])]*$/;
+  /^[ \t[(]*(?:[^\s\d]{1,40}[ \t](?:[a-zà-ÿ&][^\s\d]{0,39}[ \t]){0,4})?(?!(?:\d{1,3}[.)] )?(?:\d{3} \d{2,3} \d{4}[ \t\r]*)+$)(?!0\d)-?\d[\d.,]{0,11}(?:e[+-]?\d\d?)?%?(?: (?!0\d)-?\d[\d.,]{0,11}(?:e[+-]?\d\d?)?%?){3,20}[ \t\r\])]*$/;
+/** As bookings are noted: a name, how many come, or how old somebody is, and whom to call. */
+const PERSON = /^\D*[^\s\d[(][ \t](?:(?:\d\d?|(?:19|20)\d\d) ){1,3}(?:\d{3} \d{2,3} \d{4}[ \t\r]*)+$/;
 const ROW_REACH = 200;
 
 /** Between the figures of a table, which stand in more than one line, some look like a number of North America. */
 function isInTable(text: string, at: number): boolean {
   const from = Math.max(0, at - ROW_REACH);
-  const rows = text
-    .slice(from, at + ROW_REACH)
-    .split("\n")
-    .map((line) => ROW.test(line));
+  const lines = text.slice(from, at + ROW_REACH).split("\n");
   const own = text.slice(from, at).split("\n").length - 1;
-  return rows[own] === true && (rows[own - 1] === true || rows[own + 1] === true);
+  const line = lines[own] ?? "";
+  return (
+    ROW.test(line) &&
+    [lines[own - 1], lines[own + 1]].some(
+      (beside = "") => ROW.test(beside) && !(PERSON.test(line) && PERSON.test(beside)),
+    )
+  );
+}
+
+const divisorOf = (one: number, other: number): number => (other === 0 ? one : divisorOf(other, one % other));
+/**
+ * "Flour 250 500 1000" for one, two and four tables, "Rice 125 40 5000" for forty guests, "Friday 450 620 1070" with its sum. Of
+ * people's numbers, one in a thousand is like that.
+ */
+function areQuantities(written: string): boolean {
+  const [one = 0, two = 0, three = 0] = written.split(" ").map(Number);
+  const areAlike = divisorOf(divisorOf(one, two), three) >= 25;
+  return !/\b0/.test(written) && (areAlike || one * two === three || one + two === three);
+}
+
+const ROW_BEFORE = /(?:(?<![\w.,-])[1-9]\d{0,6} )+$/;
+const ROW_BEHIND = /^(?: [1-9]\d{0,6}(?![\w-]|[.,]\d))+/;
+
+/** "128 256 512 1024": each figure is larger than the one before. A short one beside a number can be somebody's age. */
+function isInSeries(text: string, start: number, end: number): boolean {
+  const before = ROW_BEFORE.exec(text.slice(Math.max(0, start - ROW_REACH), start))?.[0] ?? "";
+  const behind = ROW_BEHIND.exec(text.slice(end, end + ROW_REACH))?.[0] ?? "";
+  const figures = `${before}${text.slice(start, end)}${behind}`.split(" ").map(Number);
+  return /\d{3}/.test(before + behind) && figures.every((figure, at) => figure > (figures[at - 1] ?? 0));
 }
 
 /** Above a list of people: "Name Age Phone". */
@@ -196,7 +223,10 @@ function areTimes(written: string): boolean {
 /** "532 104.2314", "445.120 1532", "001 12.5 13.4 15.2": nobody writes a phone number with such points. */
 const DECIMALS = /^(?:1 )?\d{3}(?:\.\d{3} | \d{3}\.)|\d\.\d+ \d+\.\d/;
 
-/** Without what has the `form` of such a number and is a table's figure, unless a `heading` names these numbers. */
+/** "0110 1011 1101" is a pupil's homework. */
+const BINARY = /^[01]+(?: [01]+)+$/;
+
+/** Without what has the `form` of such a number and is a table's or a series' figure, unless a `heading` names these numbers. */
 function* leaveOutFigures(
   text: string,
   found: Iterable<readonly [start: number, end: number]>,
@@ -205,7 +235,9 @@ function* leaveOutFigures(
 ) {
   let [lastRow, isList] = [-Infinity, false];
   for (const [start, end] of found) {
-    if (form.test(text.slice(start, end)) && isInTable(text, start)) {
+    const written = text.slice(start, end);
+    const isFigure = () => areQuantities(written) || isInTable(text, start) || isInSeries(text, start, end);
+    if (form.test(written) && isFigure()) {
       // The rows below one heading are of one kind.
       if (start - lastRow > ROW_REACH)
         isList = heading.test(text.slice(Math.max(0, start - ROW_REACH), start));
@@ -219,7 +251,11 @@ function* leaveOutFigures(
 const findPhoneNumbers = (text: string) =>
   leaveOutFigures(
     text,
-    matches(text, PHONE, (number) => isRealKey(number) && !DECIMALS.test(number) && !areTimes(number)),
+    matches(
+      text,
+      PHONE,
+      (number) => isRealKey(number) && !DECIMALS.test(number) && !BINARY.test(number) && !areTimes(number),
+    ),
     IN_ONE_ROW,
     PHONES,
   );

@@ -53,7 +53,7 @@ function cardsIn(text: string, runStart: number, runEnd: number): [start: number
   for (let first = opening; first < groups; first++) {
     const start = endOf(first - 1) + 1;
     // Cards are written in groups of four and more; a row of small numbers is none.
-    if (first > opening && endOf(first) - start < 4) continue;
+    if (endOf(first) - start < 4) continue;
     const before = digitsUpTo(first - 1);
     let last = first;
     while (last < groups && digitsUpTo(last) - before <= 19) last++;

@@ -166,6 +166,20 @@ test("each model gets as much of a long conversation as it can read", async () =
   expect(["small", "large"].map(countTurns)).toEqual([5, 11]);
 });
 
+test("of a text that is long by itself, a small model gets parts with the next question, and its own answer whole", async () => {
+  vendors.localModels.push({ name: "small" });
+  const models = [{ modelId: "small", contextWindow: 8_000 }];
+  const small: Candidate = { connection: { vendor: "ollama", credential: "", models }, modelId: "small" };
+  const messages = [
+    { role: "user", content: `Sum this up. ${"wall ".repeat(4_500)}The end.` },
+    { role: "assistant", content: "It is about walls." },
+  ];
+  await run("single", { candidates: [small], prompt: "Make it shorter.", messages });
+  const [text, ...others] = (vendors.questions.at(-1)?.turns ?? []).map(({ content }) => content);
+  expect(text).toMatch(/^Sum this up\. wall .*left out.* wall The end\.$/s);
+  expect(others).toEqual(["It is about walls.", "Make it shorter."]);
+});
+
 test("a second comparison gives each model its own earlier answer alone; one model gets them all", async () => {
   const { content } = await run("compare", { candidates: [a, b] });
   const messages = [

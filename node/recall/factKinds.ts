@@ -401,14 +401,17 @@ const KEEPS_OFF_EATEN = new RegExp(
 const OTHER_ALLERGY =
   /(?<!\p{L})(?:\p{L}*poll?en|hay ?fever|heuschnupfen|hausstaub|penicillin|penizillin|(?:bees?|cats?|dogs?|dust)(?!\p{L})|wasp|wespen|bienen|katzen|hunde(?!rt)|latex|nickel)/iu;
 /** Sentence by sentence: a cat in the next one makes no nuts harmless. */
-export const tellsOfDiet = (text: string): boolean =>
+const listDiets = (text: string): string[] =>
   text
     .split(/(?<=[.!?])\s/)
-    .some(
+    .filter(
       (one) =>
         KEEPS_OFF_EATEN.test(one) ||
         (KEEPS_OFF.test(one) && (!OTHER_ALLERGY.test(one) || NAMES_EATEN.test(one))),
     );
+/** "One of our guests is allergic to nuts": whoever cooks for a living says so all week. */
+const OF_GUESTS =
+  /(?<!\p{L})(?:guests?|customers?|(?:table|tisch|mesa|tavolo) \d+|g[aä]st(?:e[ns]?|en)?|kund(?:en?|in)|invitée?s?|clien\p{L}{1,3}|huésped(?:es)?|comensal(?:es)?|ospit[ei]|convidad[oa]s?|klant(?:en)?|goś\p{L}{1,3}|klient\p{L}{0,2})(?!\p{L})/iu;
 
 /** What says that something is another one now. By an `own` word, somebody says so of themselves. */
 const CHANGE_WORDS = {
@@ -442,6 +445,8 @@ function listChangedKinds(text: string): FactKind[] {
 
 /** By these a passage is found. No word has such a sign. */
 export const DIET_TERM = "#keeps off";
+/** The sentence that says so is about oneself, or one's own: "My son is allergic to nuts." */
+export const OWN_DIET_TERM = "#my own keep off";
 export const MEDICINE_CHANGE_TERM = "#changed medicine";
 export const medicineTermOf = (term: string): string => `#takes ${term}`;
 export const termOf = (kind: FactKind): string => `#${kind}`;
@@ -449,10 +454,12 @@ export const ownTermOf = (kind: FactKind): string => `#my ${kind}`;
 export const newTermOf = (kind: FactKind): string => `#new ${kind}`;
 export function kindTermsOf(passage: string): string[] {
   const kinds = [...listFactKinds(passage)];
+  const diets = listDiets(passage);
   const terms = [
     ...kinds.map(termOf),
     ...(kinds.some((kind) => CHANGING.includes(kind)) ? listChangedKinds(passage).map(newTermOf) : []),
-    ...(tellsOfDiet(passage) ? [DIET_TERM] : []),
+    ...(diets.length > 0 ? [DIET_TERM] : []),
+    ...(diets.some((one) => speaksOfSelf(one) && !OF_GUESTS.test(one)) ? [OWN_DIET_TERM] : []),
     ...(tellsOfMedicineChange(passage) ? [MEDICINE_CHANGE_TERM] : []),
     ...listTakenMedicines(passage).flatMap(indexTermsOf).map(medicineTermOf),
   ];
@@ -473,6 +480,7 @@ export const KIND_RULES = [
     KEEPS_OFF,
     KEEPS_OFF_EATEN,
     OTHER_ALLERGY,
+    OF_GUESTS,
     LOOK_ALIKES,
   ],
 ];

@@ -11,6 +11,7 @@ import {
   MEDICINE_CHANGE_TERM,
   medicineTermOf,
   newTermOf,
+  OWN_DIET_TERM,
   ownTermOf,
   speaksOfSelf,
   termOf,
@@ -43,6 +44,7 @@ const PLACED = /(?<!\p{L})(?:in|into|near|around|nach|aus|en|em)[ \t]\p{Lu}[\p{L
 const MENTIONED = 0.6;
 /** Chats that say what somebody at the table can't eat: they repeat each other. */
 const MOST_TOLD_DIETS = 6;
+const MOST_BESIDES = 3;
 /** Chats that say that the asked thing is another one now: the latest, and one that only seems to say so. */
 const MOST_CHANGES = 3;
 /** What a name tells at least; "Sunday" tells less. */
@@ -201,19 +203,30 @@ export function createWordReader({
       .map(({ row }) => row);
   }
 
-  /** The last that say what somebody can't eat. A recipe is "vegan" too, so those about their user come first. */
+  /**
+   * The last that say what somebody can't eat. A recipe is "vegan" too, so those about their user come first. But whoever cooks for
+   * a living asks about another guest each day: the family's own go along besides, and those of whom the question names.
+   */
   function listToldDiets(
     group: string,
     { except }: AskedWords,
-    { texts, placeOfKey }: TextColumns,
+    { texts, placeOfKey, starts }: TextColumns,
     diets: ReadonlySet<number>,
+    isNamedAt: (place: number) => boolean,
   ): number[] {
+    const placeOf = (row: number) => placeOfKey.get(Math.floor(row / MOST_PASSAGES)) ?? texts.length;
     const told = store.listNewestRows(group, DIET_TERM).filter((row) => {
-      const text = texts[placeOfKey.get(Math.floor(row / MOST_PASSAGES)) ?? texts.length];
+      const text = texts[placeOf(row)];
       return text && !except?.has(text.id);
     });
     const isOwn = (row: number) => diets.has(row);
-    return [...told.filter(isOwn), ...told.filter((row) => !isOwn(row))].slice(0, MOST_TOLD_DIETS);
+    const ofFamily = new Set(store.listNewestRows(group, OWN_DIET_TERM));
+    const isNamed = (row: number) => isNamedAt((starts[placeOf(row)] ?? 0) + (row % MOST_PASSAGES));
+    return [
+      ...[...told.filter(isOwn), ...told.filter((row) => !isOwn(row))].slice(0, MOST_TOLD_DIETS),
+      ...told.filter((row) => ofFamily.has(row)).slice(0, MOST_BESIDES),
+      ...told.filter(isNamed).slice(0, MOST_BESIDES),
+    ];
   }
 
   /** "How much ramipril do I take?" must not bring the old dose alone. "Which tea has no caffeine?" asks for no medicine. */
@@ -228,17 +241,18 @@ export function createWordReader({
   async function readWords(group: string, table: TextTable, asked: AskedWords) {
     const { text: question } = asked;
     const columns = table.open();
+    const words = await compareWords(group, question, columns);
     const isFood = asked.goesOnAboutFood || isAboutFood(question);
     const diets = new Set(isFood ? store.listNewestRows(group, ownTermOf("diet")) : []);
     const listChanges = (term: string) => listLatestChanges(group, term, asked, columns);
     return {
-      ...{ group, columns, ...(await compareWords(group, question, columns)) },
+      ...{ group, columns, ...words },
       spoken: compareKinds(group, question, columns),
       changes: new Set(listAskedKinds(question).flatMap((kind) => listChanges(newTermOf(kind)))),
       diets,
       /** Without these an answer may harm. */
       vital: new Set([
-        ...(isFood ? listToldDiets(group, asked, columns, diets) : []),
+        ...(isFood ? listToldDiets(group, asked, columns, diets, words.isNamedAt) : []),
         ...(asksForMedicine(question) || namesMedicine(group, question)
           ? listChanges(MEDICINE_CHANGE_TERM)
           : []),

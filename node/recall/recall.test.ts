@@ -437,6 +437,19 @@ test("recipes take no place of an allergy that was told in a chat", async () => 
   expect(found.slice(0, 6).map(({ id }) => id)).toContain("school");
 });
 
+test("who cooks for guests all week still has the allergies of the family, and of a guest whom the question names", async () => {
+  await enter("cook", "school", ["My son Theo is allergic to peanuts. What do I tell his school?"]);
+  await enter("cook", "regular", ["Mrs Kaya is allergic to shellfish. What can I cook for her on Friday?"]);
+  for (let at = 0; at < 8; at++)
+    await enter("cook", `table ${at}`, [
+      `A guest at table ${at} is allergic to celery. What can I cook for dinner?`,
+    ]);
+  const text = "What can I cook for dinner with Mrs Kaya?";
+  const found = await index.choose({ groups: ["cook"], text, originOf: () => "said" });
+  const vital = found.flatMap(({ id, isVital }) => (isVital ? id : []));
+  expect(vital).toEqual(expect.arrayContaining(["school", "regular"]));
+});
+
 test("an allergy counts for a question that names no food, where its chat has been about a meal", async () => {
   await enter("lia", "school", ["My son Theo is allergic to peanuts. What do I tell his school?"]);
   const asked = { groups: ["lia"], text: "Something quicker, please", originOf: () => "said" as const };

@@ -163,6 +163,20 @@ test.each([
   expect(vendors.questions.at(-1)?.raw).not.toContain("max_tokens");
 });
 
+test("a key that may ask little at once still gets parts of a long text, with the answer to it", async () => {
+  const message = "Request too large: Limit 8000, Requested 8299, please reduce it";
+  vendors.answerNext({ status: 413, body: { error: { message } } });
+  const messages = [
+    { role: "user", content: `Sum this up. ${"Oak and pine. ".repeat(2_000)}` },
+    { role: "assistant", content: "It is about trees." },
+    { role: "user", content: "Make it shorter." },
+  ];
+  await ask("groq", "", { messages });
+  const [text, ...others] = (vendors.questions.at(-1)?.turns ?? []).map(({ content }) => content);
+  expect(text).toMatch(/^Sum this up\..*left out/s);
+  expect(others).toEqual(["It is about trees.", "Make it shorter."]);
+});
+
 test("Claude: the same where the key's limit for a minute is free and still too small", async () => {
   const messages = Array.from({ length: 11 }, (_, at) => ({
     role: at % 2 ? "assistant" : "user",
@@ -337,6 +351,13 @@ test.each<[VendorId, number, object, string, string]>([
     "Requested 34000",
   ],
   ["google", 429, { error: { message: "Your prepayment credits are depleted." } }, "QUOTA", "depleted"],
+  [
+    "openrouter",
+    429,
+    { error: { message: "Rate limit exceeded: free-models-per-day. Add 10 credits to unlock 1000 a day" } },
+    "QUOTA",
+    "go on tomorrow",
+  ],
   [
     "openai",
     401,

@@ -61,6 +61,37 @@ export function fitMessages(
   return messages.slice(start);
 }
 
+/** Tells the model, which would take the rest for the whole. */
+const MIDDLE_LEFT_OUT = "\n\n[The middle of this text is left out here, as there is no room for it.]\n\n";
+/** With less, parts of two messages are no help. */
+const LEAST_ROOM = 400;
+
+export const isShortened = ({ content }: Message): boolean => content.includes(MIDDLE_LEFT_OUT);
+
+/** What is to be done with a text stands before or behind it, and an answer goes on from its end. */
+function leaveOutMiddle(message: Message, maxTokens: number): Message {
+  const { content } = message;
+  const tokens = countTokens(content);
+  if (tokens <= maxTokens) return message;
+  const part = Math.floor((content.length * (maxTokens - countTokens(MIDDLE_LEFT_OUT))) / tokens / 2);
+  const [start, end] = [content.slice(0, part), content.slice(-part)];
+  return { ...message, content: (start + MIDDLE_LEFT_OUT + end).toWellFormed() };
+}
+
+/**
+ * The newest messages that fit. Where the last question and its answer are too long by themselves, parts of both: "Make it
+ * shorter" and "Go on" are about them.
+ */
+export function fitLatest(messages: readonly Message[], limits: MessageLimits): readonly Message[] {
+  const fitting = fitMessages(messages, limits);
+  const [question, answer] = messages.slice(-2);
+  const room = limits.maxMessageTokens;
+  if (fitting.length > 0 || room < LEAST_ROOM || question?.role !== "user" || answer?.role !== "assistant")
+    return fitting;
+  const leftBy = ({ content }: Message) => Math.max(room / 2, room - countTokens(content));
+  return [leaveOutMiddle(question, leftBy(answer)), leaveOutMiddle(answer, leftBy(question))];
+}
+
 /** As in "Limit 8000, Requested 8299" and "Current length is 8299 while limit is 8192". */
 const NAMED_SIZES = /(?<=\b(?:limit|requested|length)(?: is)? )\d+/gi;
 
@@ -77,7 +108,11 @@ export function dropRefused(
   const share = sizes.length === 2 ? Math.min(...sizes) / Math.max(...sizes) : 0.5;
   const taken = countTokens(system);
   const maxMessageTokens = SURELY_READ * share * (taken + countMessageTokens(messages)) - taken;
-  return fitMessages(messages, { maxMessages: messages.length - 1, maxMessageTokens }, 1);
+  const fitting = fitMessages(messages, { maxMessages: messages.length - 1, maxMessageTokens }, 1);
+  if (fitting.length > 1) return fitting;
+  const earlier = messages.slice(0, -1);
+  const room = maxMessageTokens - countMessageTokens(fitting);
+  return [...fitLatest(earlier, { maxMessages: earlier.length, maxMessageTokens: room }), ...fitting];
 }
 
 /** The newest messages that the model can read beside these texts, which go along in any case. */
@@ -89,5 +124,5 @@ export function keepReadable(
   const contextWindow = contextWindowOf(model) ?? USUAL_WINDOW;
   const taken = texts.reduce((sum, text) => sum + countTokens(text), 0);
   const maxMessageTokens = readableTokens(contextWindow, maxTokens) - taken;
-  return fitMessages(messages, { maxMessages: messages.length, maxMessageTokens });
+  return fitLatest(messages, { maxMessages: messages.length, maxMessageTokens });
 }

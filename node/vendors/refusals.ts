@@ -26,6 +26,9 @@ const USED_UP_TODAY = /PerDay|no more questions today/;
 
 export const isUsedUpToday = (reason: string): boolean => USED_UP_TODAY.test(reason);
 
+/** A router counts the questions to all of its free models together. Whoever asks only these has no balance to top up. */
+export const hasNoFreeAnswersLeft = (reason: string): boolean => /free-models-per-day/.test(reason);
+
 /**
  * Mistral's free keys may find one model busy for hours, and its others free. So may OpenRouter's users its free models. At
  * Groq and Cerebras each model has a limit for the day, which a long chat soon uses up.

@@ -13,6 +13,7 @@ import { mergeCounts } from "./counts.ts";
 import { type Format, readPieces } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {
+  hasNoFreeAnswersLeft,
   hasNoRoom,
   hideCredential,
   isAboveMinute,
@@ -229,6 +230,11 @@ export async function readRefusal(
     return new CodedError(
       code,
       `${label} answers no more questions today with this model. Pick another model, or go on tomorrow.`,
+    );
+  if (code === "PROVIDER_QUOTA" && hasNoFreeAnswersLeft(text))
+    return new CodedError(
+      code,
+      `${label} has given all free answers of today. Its free models go on tomorrow, after midnight UTC.`,
     );
   if (code === "PROVIDER_QUOTA")
     return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());

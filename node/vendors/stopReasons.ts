@@ -1,6 +1,6 @@
 /** Why a vendor stopped writing. A cut or broken answer must never pass for a whole one. */
 
-import { type CutReason, writeCutLine } from "#common/chat/cutNotes.ts";
+import { type CutReason, endsInCode, writeCutLine } from "#common/chat/cutNotes.ts";
 import { CodedError } from "../errors.ts";
 
 /** "calls": the model waits for what a tool answers. */
@@ -73,8 +73,7 @@ export function checkEnding(
 /** The text with a last line that says it is cut, for readers that see nothing but the text. */
 export function withCutNote({ text, cut }: { text: string; cut?: CutReason | undefined }): string {
   if (!cut) return text;
-  const isInCodeBlock = (text.match(/^```/gm)?.length ?? 0) % 2 === 1;
-  return `${text}${isInCodeBlock ? "\n```" : ""}\n\n${writeCutLine(cut)}`;
+  return `${text}${endsInCode(text) ? "\n```" : ""}\n\n${writeCutLine(cut)}`;
 }
 
 /** Room for the line that `withCutNote` adds. */

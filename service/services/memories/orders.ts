@@ -34,3 +34,10 @@ export const mayBeOrder = (text: string): boolean =>
   text
     .split(/(?<![.!?;:])[.!?;:]+\s+|\n+/)
     .some((sentence) => ORDER.test(sentence.trim()) || ORDER_ELSEWHERE.test(sentence.trim()));
+
+/** "Act as my examiner", "Let's play", "Ich möchte, dass du mich abfragst". */
+const ROLE =
+  /(?<!\p{L})(?:(?:act|speak|talk) as|i(?:['’]d like| want| need) you to|pretend|play|role-?play|(?:will|möchte),? dass du|spiel(?:e|en)?|rollenspiel|je v(?:eux|oudrais) que tu|jou(?:e|er|ons)|jeu de rôle|actúa como|qu(?:iero|ero) que|juega|jugar|ju(?:e)?guemos|voglio che tu|gioc(?:a|are|hiamo)|jog(?:a|ar|uemos)|ik wil dat je|speel|spelen|chcę,? żebyś|zagraj(?:my)?|представь|(?:по|сы)?играем)(?!\p{L})/iu;
+
+/** Whoever begins a conversation so means all of it. */
+export const isForWholeChat = (text: string): boolean => ROLE.test(text) || mayBeOrder(text);

@@ -694,7 +694,8 @@ describe("when a turn does not go well", () => {
     chat.vendors.answerNext({ status: 429, body: { error: { message } } });
     chat.open();
     await chat.ask("Question");
-    screen.getByText(/^The balance at OpenRouter is used up\./);
+    await screen.findByText(/free models go on tomorrow/);
+    expect(screen.queryByText(/^The balance at/)).toBeNull();
     expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openrouter"]);
     await press(/^Ask GPT/);
     await screen.findByText("Details");

@@ -425,6 +425,18 @@ describe("sending", () => {
     expect(asked).toEqual(["anthropic", "openai", "openai"]);
   });
 
+  test("the rest of a program that was cut off begins with a code block, which keeps its signs and indents", async () => {
+    chat.addVendorKeys("openai");
+    chat.open();
+    chat.vendors.answerNext({ text: "Save this:\n\n```python\nwhile lives:", ending: "length" });
+    await chat.ask("Write a game");
+    // The other one is among the suggestions below the answer.
+    const [goOn] = await screen.findAllByRole("button", { name: "Continue" });
+    await chat.user.click(goOn as Element);
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    expect(chat.vendors.questions.at(-1)?.raw).toContain("begin with a new code block");
+  });
+
   test.each([
     ["after an answer that is saved nowhere", "Incognito", "Hello"],
     ["after a failure", "Smart", "Hello [[refuse]]"],

@@ -180,7 +180,8 @@ const MOST_MESSAGES = 100;
 const LONGEST_MESSAGE = 100_000;
 
 /**
- * As much of the thread as one turn can carry: the newest messages, and of each its beginning. What was said in
+ * As much of the thread as one turn can carry: the newest messages, and of each its beginning. Ahead of them stands the first
+ * question with its answer, as "You are the game master" holds to the end. What was said in
  * private or for the session only goes nowhere else, and a command and what became of it are no conversation. A vendor
  * that has stopped an answer stops every later one too, as long as the question goes along. Who goes on in private has
  * picked that mode's vendor, but not for what a model on this computer was told.
@@ -196,16 +197,17 @@ export function earlierMessages({
     entry?.role === "user" && parseAiSlashCommand(entry.content) !== null;
   const wasFiltered = (entry: ThreadEntry | undefined) =>
     entry?.role === "assistant" && entry.content.includes(writeCutLine("filtered"));
-  return thread
-    .flatMap((entry, at) => {
-      const { role, content, at: writtenAt, plane = "cloud", localModel } = entry;
-      const wasAsked =
-        role !== "divider" &&
-        !isCommand(role === "user" ? entry : thread[at - 1]) &&
-        !wasFiltered(role === "user" ? thread[at + 1] : entry);
-      const mayGo = plane === towards ? !(staysHere && localModel) : plane === "cloud" && !staysHere;
-      const said = { content: content.slice(0, LONGEST_MESSAGE), ...(writtenAt && { at: writtenAt }) };
-      return !wasAsked || !content || !mayGo ? [] : { role, ...said };
-    })
-    .slice(-MOST_MESSAGES);
+  const messages = thread.flatMap((entry, at) => {
+    const { role, content, at: writtenAt, plane = "cloud", localModel } = entry;
+    const wasAsked =
+      role !== "divider" &&
+      !isCommand(role === "user" ? entry : thread[at - 1]) &&
+      !wasFiltered(role === "user" ? thread[at + 1] : entry);
+    const mayGo = plane === towards ? !(staysHere && localModel) : plane === "cloud" && !staysHere;
+    const said = { content: content.slice(0, LONGEST_MESSAGE), ...(writtenAt && { at: writtenAt }) };
+    return !wasAsked || !content || !mayGo ? [] : { role, ...said };
+  });
+  return messages.length > MOST_MESSAGES
+    ? [...messages.slice(0, 2), ...messages.slice(2 - MOST_MESSAGES)]
+    : messages;
 }

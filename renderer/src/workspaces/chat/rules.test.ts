@@ -23,6 +23,17 @@ test("what the vendor's filter has stopped goes along no more, with its question
   ).toEqual(["a", expect.stringMatching(/length limit/)]);
 });
 
+test("how a long thread was begun goes along to its end", () => {
+  const thread = Array.from({ length: 120 }, (_, at) => ({
+    id: `${at}`,
+    role: at % 2 ? ("assistant" as const) : ("user" as const),
+    content: `${at}`,
+  }));
+  const sent = earlierMessages({ thread, contextPlane: "cloud", activeModel: null });
+  expect(sent).toHaveLength(100);
+  expect(sent.slice(0, 3).map(({ content }) => content)).toEqual(["0", "1", "22"]);
+});
+
 test("a limit that can't be checked blocks only when the user wants it so", () => {
   const limits = { per_message_usd: null, per_day_usd: 5, per_month_usd: null };
   const gate = (on_limit: "ask" | "block") =>

@@ -85,6 +85,21 @@ test("a long chat goes on with a small model: its oldest messages stay out, and 
   expect([tooLong.status, tooLong.body.error]).toEqual([413, "too_long"]);
 });
 
+test("a small model still gets parts of a long text, and the answer says that not all went along", async () => {
+  scene.vendors.localModels.push({ name: "small:1b", contextLength: 8_192 });
+  const user = await scene.newUser();
+  const context = [
+    { role: "user", content: `Sum this up. ${"Oak and pine. ".repeat(1_700)}` },
+    { role: "assistant", content: "It is about trees." },
+  ];
+  const asked = { ...NO_KEYS, ...pinned("ollama:small:1b"), context, prompt: "Make it shorter." };
+  const { status, body } = await user.ask(asked);
+  expect([status, body.compaction_stats.messages_left_out]).toEqual([200, 1]);
+  const [text, answer] = scene.lastQuestion().turns.map(({ content }) => content);
+  expect(text).toMatch(/^Sum this up\..*left out/s);
+  expect(answer).toBe("It is about trees.");
+});
+
 test("a service that others reach does not look for them unless its operator names their address", async () => {
   const cloud = startTestCloud({ webOrigin: "https://corvane.example", vendorOrigins: {} });
   const fetch = vi.spyOn(globalThis, "fetch");

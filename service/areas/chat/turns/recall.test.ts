@@ -169,6 +169,23 @@ test.each([
   expect(sent()).not.toContain("aunt Rosa");
 });
 
+test.each([
+  "You are the game master. I have three lives.",
+  "Let's play: I have three lives.",
+  "Du bist der Spielleiter. I have three lives.",
+])("how a very long conversation was begun holds to its end: %s", async (opening) => {
+  const user = await scene.newUser();
+  const context = Array.from({ length: 40 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: at === 0 ? opening : "The cave is dark and wet. ".repeat(200),
+  }));
+  const ask = async (context_strategy: string) => {
+    await user.ask({ context, prompt: "I open the door.", prompt_options: { context_strategy } });
+    return sent().includes("I have three lives.");
+  };
+  expect([await ask("smart"), await ask("recent")]).toEqual([true, false]);
+});
+
 test("an earlier chat that names a person whom memory is never to hold goes along with no question", async () => {
   const user = await scene.newUser();
   const messages = [{ role: "user", content: "Annika and I want a quiet hotel in Lisbon." }];

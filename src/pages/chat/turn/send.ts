@@ -1,4 +1,5 @@
 /** What the user can do to start, continue or stop a turn. A conversation runs one at a time. */
+import { endsInCode } from "#common/chat/cutNotes.ts";
 import type { ModelPin } from "#common/chat/wire.ts";
 import { announce } from "#ui/index.ts";
 import { isOnline } from "../../../lib/api/connection.ts";
@@ -238,6 +239,8 @@ export const askAgain = (page: ChatPage, question: ChatMessage): Promise<void> =
   runPlan(page, planAgain(page.getState(), question));
 
 const GO_ON = "Go on exactly where your last answer stopped. Repeat nothing of it.";
+/** A model that goes on in the middle of a program opens no block for it, and the page would take the code for Markdown. */
+const GO_ON_IN_CODE = `${GO_ON} It stopped within a code block, so begin with a new code block.`;
 
 /**
  * For an answer that has reached the length limit: it stays, and the rest comes as the next one, from the model that has
@@ -245,10 +248,11 @@ const GO_ON = "Go on exactly where your last answer stopped. Repeat nothing of i
  */
 export function continueAnswer(
   page: ChatPage,
-  { model, picked_model, _privacy }: ChatMessage,
+  { content, model, picked_model, _privacy }: ChatMessage,
 ): Promise<void> {
   const state = page.getState();
-  const plan = { ...planTurn(state, GO_ON), attachments: [], ...(_privacy && { privacyMode: _privacy }) };
+  const asked = planTurn(state, endsInCode(content) ? GO_ON_IN_CODE : GO_ON);
+  const plan = { ...asked, attachments: [], ...(_privacy && { privacyMode: _privacy }) };
   const { messages, settings } = state.conversation.getState();
   const isPickedSince = picked_model !== (settings.model ?? "auto");
   const staysHere = nameConversation(state.conversation.id, messages).answered_here;
