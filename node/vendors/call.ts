@@ -11,7 +11,7 @@ import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
-import { dropRefused, lengthOfFiles } from "./readableMessages.ts";
+import { countWhole, dropRefused, lengthOfFiles } from "./readableMessages.ts";
 import { asksForLess, isTooLong } from "./refusals.ts";
 import { createReplyReader, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
@@ -58,7 +58,7 @@ export interface VendorAnswer extends AnsweredCall {
   readonly sources: readonly WebSource[];
   /** The names of earlier questions' files that the vendor has refused, so that the answer was written without them. */
   readonly refusedFiles?: readonly string[];
-  /** How many of the oldest messages the vendor had no room for. */
+  /** How many of the oldest messages the vendor had no room for, or for parts alone. */
   readonly leftOut?: number;
 }
 
@@ -154,7 +154,7 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
     const shorter = withoutOldest(call, failure);
     if (!shorter) throw failure;
     const answer = await callVendor({ ...shorter, timeoutMs });
-    const leftOut = call.messages.length - shorter.messages.length + (answer.leftOut ?? 0);
+    const leftOut = countWhole(call.messages) - countWhole(shorter.messages) + (answer.leftOut ?? 0);
     return { ...answer, leftOut };
   }
 }

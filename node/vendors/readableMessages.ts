@@ -68,6 +68,9 @@ const LEAST_ROOM = 400;
 
 export const isShortened = ({ content }: Message): boolean => content.includes(MIDDLE_LEFT_OUT);
 
+export const countWhole = (messages: readonly Message[]): number =>
+  messages.filter((message) => !isShortened(message)).length;
+
 /** What is to be done with a text stands before or behind it, and an answer goes on from its end. */
 function leaveOutMiddle(message: Message, maxTokens: number): Message {
   const { content } = message;

@@ -196,6 +196,19 @@ test("a long chat goes on with a key that may ask little at once, and the answer
   expect([status, body.compaction_stats.messages_left_out]).toEqual([200, 25 - turns.length]);
 });
 
+test("where such a key has room for parts of a long text alone, the answer says so too", async () => {
+  const user = await scene.newUser();
+  const context = [
+    { role: "user", content: `Sum this up. ${"Oak and pine. ".repeat(2_000)}` },
+    { role: "assistant", content: "It is about trees." },
+  ];
+  const message = "Request too large on tokens per minute (TPM): Limit 8000, Requested 8299";
+  scene.vendors.answerNext({ status: 429, body: { error: { message } } });
+  const { status, body } = await user.ask({ context, prompt: "Make it shorter." });
+  expect(scene.lastQuestion().turns[0]?.content).toMatch(/^Sum this up\..*left out/s);
+  expect([status, body.compaction_stats?.messages_left_out]).toEqual([200, 1]);
+});
+
 test("a chat goes on that has become longer than any model can read", async () => {
   const user = await scene.newUser();
   const context = ["Oak. ".repeat(900_000), "Yes.", "And pine?", "Too."].map((content, at) => ({
