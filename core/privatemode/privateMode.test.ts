@@ -286,6 +286,24 @@ test("where a free key has used a model up, the vendor's next one answers unless
   await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("Pick another model");
 });
 
+test("where a router may not offer the picked model, no other maker's reads the question, and it answers at home", async () => {
+  const { provider } = await start();
+  const model = "anthropic/claude-sonnet-5.5";
+  const message = "This model is not available in your region.";
+  const refusal = { status: 403, body: { error: { message, code: 403 } } };
+  const ask = () => provider.dispatch({ question: "How many geese?" });
+  await provider.setProviderChoice({ vendor: "openrouter" });
+  vendors.answerNext(refusal);
+  expect(await ask()).toMatchObject({ content: "Twelve." });
+
+  await provider.setProviderChoice({ vendor: "openrouter", model });
+  vendors.answerNext(refusal);
+  const before = vendors.questions.length;
+  await expect(ask()).rejects.toThrow(message);
+  expect(vendors.questions).toHaveLength(before + 1);
+  expect(await ask()).toMatchObject({ content: "Twelve.", model });
+});
+
 test("who connects another vendor after the first one's refusal is answered by it", async () => {
   const choices = createChoiceStore();
   const { provider, keyring } = await start({ choices });

@@ -9,10 +9,16 @@ import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
-import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
+import { explainNoneLeft, isOffered, passOver, smallModelOf } from "#node/vendors/chatModels.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { createPatience } from "#node/vendors/patience.ts";
-import { asksForLess, isClosedToKey, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
+import {
+  asksForLess,
+  isClosedHere,
+  isClosedToKey,
+  parseRefusal,
+  readErrorReason,
+} from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -276,10 +282,15 @@ export function createPrivateModeProvider({
           taken = fewer;
           return ask();
         }
-        const isClosed = !model && isCodedError(failure) && isClosedToKey(failure.message);
-        if (!isClosed && !(isCodedError(failure) && failure.code === "PROVIDER_MODEL_GONE")) throw failure;
+        if (!isCodedError(failure)) throw failure;
+        const isGone = failure.code === "PROVIDER_MODEL_GONE";
+        const isBarred = isGone && isClosedHere(failure.message);
+        const isClosed = !model && (isBarred || isClosedToKey(failure.message));
+        // Whoever has picked a maker's model may want no other maker to read the question.
+        if (!isClosed && (!isGone || isBarred)) throw failure;
         refused.push(called.modelId);
-        const reached = isClosed ? connection : await found.lists.forgetModel(connection, called.modelId);
+        const left = isBarred ? passOver(connection, refused) : connection;
+        const reached = isClosed ? left : await found.lists.forgetModel(connection, called.modelId);
         const next = await findNext(reached, called.modelId, refused);
         if (!next) throw isClosed ? failure : explainNoneLeft(reached, failure);
         if (isClosed) wanted = next;

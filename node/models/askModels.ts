@@ -21,7 +21,7 @@ import {
   type ReachedModel,
   refer,
 } from "../vendors/catalogue.ts";
-import { explainNoneLeft } from "../vendors/chatModels.ts";
+import { explainNoneLeft, passOver } from "../vendors/chatModels.ts";
 import { isPdf, type MediaFile, type Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
 import { isClosedHere, isClosedToKey } from "../vendors/refusals.ts";
@@ -238,9 +238,10 @@ export function createQuestions(
 
   function readCode(failure: unknown): string {
     if (!isCodedError(failure)) return "ABORTED";
-    if (turn.isAutomatic) return isClosedToKey(failure.message) ? MODEL_NOT_FREE : failure.code;
+    const isClosed = failure.code === MODEL_GONE && isClosedHere(failure.message);
+    if (turn.isAutomatic) return isClosed || isClosedToKey(failure.message) ? MODEL_NOT_FREE : failure.code;
     // Whoever has picked a maker's model may want no other maker to read the question.
-    return failure.code === MODEL_GONE && isClosedHere(failure.message) ? "PROVIDER_REFUSED" : failure.code;
+    return isClosed ? "PROVIDER_REFUSED" : failure.code;
   }
 
   async function askOne(
@@ -312,7 +313,10 @@ export function createQuestions(
       if (code !== MODEL_GONE && code !== MODEL_NOT_FREE) throw failure;
       const { modelId } = wanted;
       const isRetired = code === MODEL_GONE;
-      const connection = (isRetired && (await turn.onModelGone?.(wanted))) || wanted.connection;
+      // A model that is closed in a country is there again for whoever picks it at home.
+      const connection = isClosedHere(failureText(failure))
+        ? passOver(wanted.connection, [modelId])
+        : (isRetired && (await turn.onModelGone?.(wanted))) || wanted.connection;
       const refused = stages.filter(isReplaced).map((stage) => stage.modelId);
       const successor = findSuccessor(connection, modelId, refused);
       if (!successor) throw isRetired ? explainNoneLeft(connection, failure) : failure;

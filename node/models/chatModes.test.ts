@@ -285,3 +285,21 @@ test("where a router may not offer a picked model, no other maker's gets the que
   expect(vendors.questions).toHaveLength(1);
   expect((await ask(true)).modelId).not.toBe(picked.modelId);
 });
+
+test("on Automatic, a model that is closed in a country is passed over and not noted as retired", async () => {
+  const first = candidate("openrouter", "google/gemini-3.5-flash");
+  const message = "This model is not available in your region.";
+  const refusal = { status: 403, body: { error: { message, code: 403 } } };
+  vendors.answerNext(refusal, refusal, refusal);
+  vendors.liveModels.openrouter.push("z-ai/glm-5.3");
+  const forgotten: string[] = [];
+  const onModelGone = async ({ connection, modelId }: Candidate) => {
+    forgotten.push(modelId);
+    return connection;
+  };
+  const { modelId } = await run("single", { candidates: [first], isAutomatic: true, onModelGone });
+  expect(vendors.questions).toHaveLength(4);
+  // Free hosts may keep what they are asked.
+  expect(modelId).not.toMatch(/:free$/);
+  expect(forgotten).toEqual([]);
+});

@@ -103,6 +103,15 @@ type Reached = Omit<VendorConnection, "credential">;
 const isRuledOut = (connection: Reached, modelId: string): boolean =>
   connection.retiredModels?.includes(modelId) === true || findBlockedMaker(connection, modelId) !== undefined;
 
+/** The connection for one turn that does without these models. Others may still ask them. */
+export const passOver = <Connection extends Reached>(
+  connection: Connection,
+  modelIds: readonly string[],
+): Connection => ({
+  ...connection,
+  retiredModels: [...(connection.retiredModels ?? []), ...modelIds],
+});
+
 /** Whether the vendor still answers to the name, as far as it has said so, and may be asked for it. */
 export function isOffered(connection: Reached, modelId: string): boolean {
   const { models } = connection;

@@ -126,7 +126,9 @@ test("a long chat goes on with as much of it as the computer's memory holds", as
   const { leftOut = 0 } = await ask({ modelId: "llava:latest", messages });
   const lengths = vendors.questions.map(({ body }) => (body.options as { num_ctx: number }).num_ctx);
   expect(lengths).toEqual([24_576, 16_384, 8_192]);
-  expect(vendors.questions.at(-1)?.turns).toHaveLength(21 - leftOut);
+  // Of others, only their beginning and end have room.
+  const turns = vendors.questions.at(-1)?.turns ?? [];
+  expect(turns.filter(({ content }) => !content.includes("left out"))).toHaveLength(21 - leftOut);
 });
 
 test("its stream is read line by line, and a failure in the middle is one", async () => {

@@ -847,6 +847,15 @@ test("for a model that its vendor has just retired the next one answers", async 
   expect((await ask("google")).status).toBe(404);
 });
 
+test("where a router may not offer the model that a program names, no other maker's answers", async () => {
+  const message = "This model is not available in your region.";
+  vendors.answerNext({ status: 403, body: { error: { message, code: 403 } } });
+  const reply = await sendInChatForm(`openrouter:${modelOf("openrouter")}`, {});
+  expect(reply.ok).toBe(false);
+  expect(await reply.text()).toContain(message);
+  expect(vendors.questions).toHaveLength(1);
+});
+
 test("a refusal that repeats a program's own words takes a shared key's model from nobody else, and ends", async () => {
   const message = "Invalid value: 'unknown model'. Supported values are: 'system', 'assistant' and 'user'.";
   const refusal = { status: 400, body: { error: { message, code: "invalid_value" } } };

@@ -5,6 +5,7 @@ import { isCodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import {
   hideCredential,
+  isClosedHere,
   isClosedToKey,
   isTooLong,
   parseRefusal,
@@ -28,6 +29,8 @@ export interface ExplainedRefusal {
   readonly reply: Response;
   /** The vendor no longer has the model. */
   readonly isModelGone: boolean;
+  /** It has the model, and may not offer it in this country. */
+  readonly isBarred: boolean;
   /** The key can't ask the model without billing, or no more today, or it has no room for more questions. */
   readonly isNotFree: boolean;
   /** Somebody else's key, which the program's user can't mend. */
@@ -49,6 +52,7 @@ export async function explainRefusal(
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
   const isModelGone = failure.code === "PROVIDER_MODEL_GONE";
+  const isBarred = isModelGone && isClosedHere(failure.message);
   const isNotFree = ["PROVIDER_QUOTA", "PROVIDER_RATE_LIMITED"].includes(failure.code) && isClosedToKey(text);
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
@@ -57,7 +61,7 @@ export async function explainRefusal(
   if (isPassed && !isAboutKey && parseJson(text) !== undefined)
     return {
       reply: new Response(await revealTexts(text, screen.reveal), { status: response.status, headers }),
-      ...{ isModelGone, isNotFree, isKeyDead },
+      ...{ isModelGone, isBarred, isNotFree, isKeyDead },
     };
 
   const booked = {
@@ -87,7 +91,7 @@ export async function explainRefusal(
     status: refusal.status,
     headers: { ...(retryAfter && { "retry-after": retryAfter }) },
   });
-  return { reply, isModelGone, isNotFree, isKeyDead };
+  return { reply, isModelGone, isBarred, isNotFree, isKeyDead };
 }
 
 /** For a request that got no answer. `sentLength` is missing where it did not even leave. */

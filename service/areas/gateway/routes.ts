@@ -289,16 +289,17 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       return askVendor({ ...question, isAskedWhole: true }, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
       const refusal = await explainRefusal(relay, form, response, isPassed);
-      const { isModelGone, isNotFree, isKeyDead } = refusal;
+      const { isModelGone, isBarred, isNotFree, isKeyDead } = refusal;
       // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
-      if (isModelGone)
+      if (isModelGone && !isBarred)
         await lists.forgetModel(candidate.connection, candidate.modelId, {
           isCertain: candidate.connection.source === "own",
         });
       const isAuto = question.model === AUTO_MODEL;
       // The service chooses a free model only for who has chosen it, and nobody who costs something takes its place.
       const mayStandIn = isAuto && !isFree(modelOf(candidate));
-      if (isModelGone || (isNotFree && mayStandIn))
+      // Whoever has named a maker's model may want no other maker to read the question.
+      if ((isModelGone && (isAuto || !isBarred)) || (isNotFree && mayStandIn))
         return (await askNext(question, candidate, stopping)) || refusal.reply;
       return (isKeyDead && mayStandIn && (await askStandIn(question, candidate, stopping))) || refusal.reply;
     }
