@@ -197,15 +197,23 @@ function areQuantities(written: string): boolean {
   return !/\b0/.test(written) && (areAlike || one * two === three || one + two === three);
 }
 
-const ROW_BEFORE = /(?:(?<![\w.,-])[1-9]\d{0,6} )+$/;
+const FIGURE = /^[1-9]\d{0,6}$/;
 const ROW_BEHIND = /^(?: [1-9]\d{0,6}(?![\w-]|[.,]\d))+/;
 
 /** "128 256 512 1024": each figure is larger than the one before. A short one beside a number can be somebody's age. */
 function isInSeries(text: string, start: number, end: number): boolean {
-  const before = ROW_BEFORE.exec(text.slice(Math.max(0, start - ROW_REACH), start))?.[0] ?? "";
-  const behind = ROW_BEHIND.exec(text.slice(end, end + ROW_REACH))?.[0] ?? "";
-  const figures = `${before}${text.slice(start, end)}${behind}`.split(" ").map(Number);
-  return /\d{3}/.test(before + behind) && figures.every((figure, at) => figure > (figures[at - 1] ?? 0));
+  const words = text
+    .slice(Math.max(0, start - ROW_REACH), start)
+    .split(/[ \n]/)
+    .slice(0, -1);
+  const before = words.slice(words.findLastIndex((word) => !FIGURE.test(word)) + 1);
+  const behind =
+    ROW_BEHIND.exec(text.slice(end, end + ROW_REACH))?.[0]
+      .trim()
+      .split(" ") ?? [];
+  const figures = [...before, ...text.slice(start, end).split(" "), ...behind].map(Number);
+  const isLong = [...before, ...behind].some((figure) => figure.length > 2);
+  return isLong && figures.every((figure, at) => figure > (figures[at - 1] ?? 0));
 }
 
 /** Above a list of people: "Name Age Phone". */

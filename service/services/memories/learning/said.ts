@@ -46,7 +46,7 @@ const TRANSLATION = new RegExp(
 );
 /** Whoever practises a language has three children because the exercise wants it: "Yo ___ (tener) tres hijos". */
 const LESSON =
-  /(?<!\p{L})(?:vocab|gramma|gram[aá]tic|conjug|coniug|konjug|słownictw|грамматик|спряж)|vokabel|_{2,}[\s*]{0,4}\(\p{L}/iu;
+  /(?<!\p{L})(?:vocab|gramma|gram[aá]tic|conjug|coniug|konjug|słownictw|грамматик|спряж)|vokabel|(?<!_)_{2,}[\s*]{0,4}\(\p{L}/iu;
 /** In place of the order's own words, which another vendor may have answered. */
 const STANDING_TASKS = [
   [TRANSLATION, "Translate the texts that I send."],
