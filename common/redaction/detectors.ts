@@ -202,15 +202,16 @@ const ROW_BEHIND = /^(?: [1-9]\d{0,6}(?![\w-]|[.,]\d))+/;
 
 /** "128 256 512 1024": each figure is larger than the one before. A short one beside a number can be somebody's age. */
 function isInSeries(text: string, start: number, end: number): boolean {
-  const words = text
-    .slice(Math.max(0, start - ROW_REACH), start)
-    .split(/[ \n]/)
-    .slice(0, -1);
-  const before = words.slice(words.findLastIndex((word) => !FIGURE.test(word)) + 1);
-  const behind =
-    ROW_BEHIND.exec(text.slice(end, end + ROW_REACH))?.[0]
-      .trim()
-      .split(" ") ?? [];
+  const line =
+    text
+      .slice(Math.max(0, start - ROW_REACH), start)
+      .split("\n")
+      .at(-1) ?? "";
+  const words = line.split(" ");
+  const isRow = words.pop() === "";
+  const before = isRow ? words.slice(words.findLastIndex((word) => !FIGURE.test(word)) + 1) : [];
+  const row = ROW_BEHIND.exec(text.slice(end, end + ROW_REACH))?.[0] ?? "";
+  const behind = row.split(" ").slice(1);
   const figures = [...before, ...text.slice(start, end).split(" "), ...behind].map(Number);
   const isLong = [...before, ...behind].some((figure) => figure.length > 2);
   return isLong && figures.every((figure, at) => figure > (figures[at - 1] ?? 0));
