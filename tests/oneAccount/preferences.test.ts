@@ -40,7 +40,8 @@ async function ask({ daemon }: Computer) {
   return { model: question?.model, text: question?.turns.at(-1)?.content };
 }
 
-test("a computer asks no vendor that the account blocks, or that has cost enough today", async () => {
+/** `vendorAfter` saves the account's choices on the web, and says whom the computer then asks. */
+async function startWithTwoVendors() {
   const ada = await startComputer(startService());
   await ada.daemon.connect("openai");
   await ada.daemon.connect("google");
@@ -51,6 +52,11 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
     await ask(ada);
     return ada.daemon.questions.at(-1)?.vendor;
   };
+  return { ada, vendorAfter };
+}
+
+test("a computer asks no vendor that the account blocks, or that has cost enough today", async () => {
+  const { ada, vendorAfter } = await startWithTwoVendors();
   expect(await vendorAfter({ blocked_vendors: ["openai"] })).toBe("google");
   expect(await vendorAfter({ blocked_vendors: ["google"] })).toBe("openai");
   expect((await modelsOf(ada).list()).automatic?.vendor).toBe("openai");
@@ -69,16 +75,7 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
 });
 
 test("while no model is chosen, a computer asks the vendor that the account prefers, and with One AI nobody else", async () => {
-  const ada = await startComputer(startService());
-  await ada.daemon.connect("openai");
-  await ada.daemon.connect("google");
-  await ada.signIn();
-  const vendorAfter = async (fields: object) => {
-    await saveOnWeb(ada, fields);
-    await ada.daemon.syncAccount();
-    await ask(ada);
-    return ada.daemon.questions.at(-1)?.vendor;
-  };
+  const { ada, vendorAfter } = await startWithTwoVendors();
   expect(await vendorAfter({ favorite_vendors: ["google"] })).toBe("google");
   expect(await vendorAfter({ favorite_vendors: [], ai_preference: "solo:google" })).toBe("google");
   ada.daemon.answerNext({ status: 402 });

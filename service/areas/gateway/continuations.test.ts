@@ -1,30 +1,23 @@
 /** What was hidden keeps its placeholder from one request of a conversation to the next, at the vendor too. */
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { asRecord } from "#common/normalise.ts";
 import { at } from "#node/vendors/fields.ts";
-import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import type { TestVendors } from "#node/vendors/testing/testVendors.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
-import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
+import type { TestCloud } from "../../testing/testCloud.ts";
 import { createContinuations } from "./continuations.ts";
+import { startGateway } from "./testing/startGateway.ts";
 
 let vendors: TestVendors;
 let cloud: TestCloud;
 let key: string;
 
 beforeAll(async () => {
-  vendors = await startTestVendors();
-  cloud = startTestCloud({
-    vendorOrigins: vendors.origins,
-    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY },
-  });
-  const user = await register(cloud, "ada@example.org");
-  key = (await user.post("/v1/api-keys")).body.key;
-});
-afterAll(async () => {
-  await cloud.close();
-  await vendors.stop();
+  const gateway = await startGateway(["openai", "anthropic"]);
+  ({ vendors, cloud, key } = gateway);
+  return gateway.stop;
 });
 
 async function send(path: string, body: object): Promise<string> {

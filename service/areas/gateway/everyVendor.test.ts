@@ -1,14 +1,15 @@
 /** A program that was written for one vendor, answered by each of the others: nothing is lost on the way. */
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { at } from "#node/vendors/fields.ts";
 import { NEWEST_AT_AZURE } from "#node/vendors/testing/refusals.ts";
-import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 import { createServersModels } from "../../services/assistant/vendorModels.ts";
-import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
+import { register, type TestCloud } from "../../testing/testCloud.ts";
+import { startGateway } from "./testing/startGateway.ts";
 
 let vendors: TestVendors;
 let cloud: TestCloud;
@@ -20,17 +21,9 @@ const OTHERS = KEYED.filter((vendor) => vendor !== "anthropic");
 const LOCAL_MODEL = "qwen3:4b";
 
 beforeAll(async () => {
-  vendors = await startTestVendors();
-  cloud = startTestCloud({
-    vendorOrigins: vendors.origins,
-    env: Object.fromEntries(KEYED.map((id) => [`CORVANE_VENDOR_KEY_${id.toUpperCase()}`, TEST_KEY])),
-  });
-  const user = await register(cloud, "ada@example.org");
-  key = (await user.post("/v1/api-keys")).body.key;
-});
-afterAll(async () => {
-  await cloud.close();
-  await vendors.stop();
+  const gateway = await startGateway(KEYED);
+  ({ vendors, cloud, key } = gateway);
+  return gateway.stop;
 });
 beforeEach(async () => {
   vendors.reset();

@@ -1,9 +1,10 @@
 /** A tool that is called with somebody's id must get that id, whoever's model has called it. */
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
-import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
-import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
+import type { TestVendors } from "#node/vendors/testing/testVendors.ts";
+import type { TestCloud } from "../../testing/testCloud.ts";
 import { markLongNumbers, restoreLongNumbers } from "./longNumbers.ts";
+import { startGateway } from "./testing/startGateway.ts";
 
 const VENDORS = ["openai", "anthropic", "google"] as const;
 const INPUT = '{"player":76561198012345678,"file":-8679921383154817045}';
@@ -13,17 +14,9 @@ let cloud: TestCloud;
 let key: string;
 
 beforeAll(async () => {
-  vendors = await startTestVendors();
-  cloud = startTestCloud({
-    vendorOrigins: vendors.origins,
-    env: Object.fromEntries(VENDORS.map((id) => [`CORVANE_VENDOR_KEY_${id.toUpperCase()}`, TEST_KEY])),
-  });
-  const user = await register(cloud, "ada@example.org");
-  key = (await user.post("/v1/api-keys")).body.key;
-});
-afterAll(async () => {
-  await cloud.close();
-  await vendors.stop();
+  const gateway = await startGateway(VENDORS);
+  ({ vendors, cloud, key } = gateway);
+  return gateway.stop;
 });
 
 const call = { name: "ban", arguments: INPUT };

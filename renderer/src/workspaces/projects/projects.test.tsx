@@ -159,12 +159,17 @@ test("a project that could not be created leaves the form as it was", async () =
   expect(screen.queryByRole("button", { name: "Create project" })).toBeNull();
 });
 
-test("whoever deletes a project of the account reads first what goes with it", async () => {
+async function openAccountProjects() {
   const { fake, user } = await open();
   const list = await projectsBridge.list();
   const projects = list.projects.map((project) => ({ ...project, synced: true }));
   fake.answer({ "projects.list": () => ({ ...list, projects }) });
   await user.click(screen.getByRole("button", { name: "Load" }));
+  return { user };
+}
+
+test("whoever deletes a project of the account reads first what goes with it", async () => {
+  const { user } = await openAccountProjects();
   await screen.findByText("Active everywhere");
   const questions: string[] = [];
   const stop = onQuestion(({ text, answer }) => {
@@ -177,11 +182,7 @@ test("whoever deletes a project of the account reads first what goes with it", a
 });
 
 test("whoever deletes a project of the account is led to the conversations that it leaves", async () => {
-  const { fake, user } = await open();
-  const list = await projectsBridge.list();
-  const projects = list.projects.map((project) => ({ ...project, synced: true }));
-  fake.answer({ "projects.list": () => ({ ...list, projects }) });
-  await user.click(screen.getByRole("button", { name: "Load" }));
+  const { user } = await openAccountProjects();
   await screen.findByText("Active everywhere");
   const stop = answerQuestions(() => true);
   await user.click(await screen.findByRole("button", { name: "Delete" }));
