@@ -18,9 +18,11 @@ const READABLE = [
   "conversations.title",
   "mails.recipient",
   "market_submissions.listing",
+  "projects.system_prompt",
   "projects.title",
   "room_entries.content",
   "social_events.title",
+  "social_groups.description",
   "social_groups.name",
   "social_threads.content",
   "social_threads.title",
@@ -31,6 +33,9 @@ const READABLE = [
   "whiteboards.title",
   "work_attachments.name",
   "work_comments.body",
+  "work_items.acceptance_criteria",
+  "work_items.description",
+  "work_items.labels",
   "work_items.title",
   "work_records.data",
 ];
@@ -45,6 +50,14 @@ const UNTRIED = `
   sensitive_conversations share_receipts shared_conversations team_policies telegram_links tester_applications
   turn_notes whiteboard_blocks whiteboard_updates whiteboard_versions work_attempts work_dependencies`;
 
+/** Columns that it leaves empty in all rows. Those for ids and times need no line. */
+const UNTRIED_COLUMNS = `
+  access_log.program accounts.name accounts.provider accounts.encryption_salt accounts.recovery_code_hashes
+  accounts.date_of_birth accounts.key_check accounts.invited_by accounts.provider_subject audit_events.action
+  calls.redactions calls.reuse_kind calls.program conversations.sealed_head conversations.earlier_salt
+  memory_reviews.decision memory_revisions.rationale passage_texts.waits_for rooms.summary sessions.flow sources.url
+  sources.error spaces.description work_items.source`;
+
 test("the users' words can be read in no other place of the database", async () => {
   const cloud = startTestCloud();
   onTestFinished(() => cloud.close());
@@ -55,12 +68,12 @@ test("the users' words can be read in no other place of the database", async () 
   });
   const secret = "only-adas-own";
   for (const createFixture of Object.values(fixtures)) await createFixture({ cloud, owner, secret });
-  const tables = cloud.db
+  const { db } = cloud;
+  const tables = db
     .prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name")
     .pluck()
     .all();
-  const rowsOf = (table: string) =>
-    cloud.db.prepare<[], Record<string, unknown>>(`SELECT * FROM "${table}"`).all();
+  const rowsOf = (table: string) => db.prepare<[], Record<string, unknown>>(`SELECT * FROM "${table}"`).all();
   const readable = tables.flatMap((table) =>
     rowsOf(table).flatMap((row) =>
       Object.keys(row).flatMap((column) =>
@@ -73,4 +86,15 @@ test("the users' words can be read in no other place of the database", async () 
   expect(empty, "write the secret into a new table in the area's testing/access.ts").toEqual(
     UNTRIED.trim().split(/\s+/),
   );
+  const selectTextColumns = db
+    .prepare<[string], string>("SELECT name FROM pragma_table_info(?) WHERE type = 'TEXT'")
+    .pluck();
+  const unwritten = tables.flatMap((table) => {
+    const rows = rowsOf(table);
+    const columns = selectTextColumns.all(table).filter((column) => !/_(?:id|at)$/.test(column));
+    return columns.flatMap((column) =>
+      rows.length > 0 && rows.every((row) => !row[column]) ? `${table}.${column}` : [],
+    );
+  });
+  expect(unwritten, "write the secret into a new column, too").toEqual(UNTRIED_COLUMNS.trim().split(/\s+/));
 });

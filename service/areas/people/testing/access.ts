@@ -12,7 +12,7 @@ export default (async ({ owner, secret }) => {
   await owner.post(`/v1/teams/${team.id}/keys/openai`, { key: secret, label: secret });
   const { memory } = (await owner.post(`/v1/teams/${team.id}/memory`, { content: secret })).body;
   const { body: blockBoard } = await owner.post("/v1/whiteboards", { title: secret });
-  const { group } = (await owner.post("/v1/social/groups", { name: secret })).body;
+  const { group } = (await owner.post("/v1/social/groups", { name: secret, description: secret })).body;
   await owner.post(`/v1/social/groups/${group.id}/threads`, { title: secret, content: secret });
   return {
     paths: [

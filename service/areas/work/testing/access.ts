@@ -5,7 +5,7 @@ const WORK = "/v1/work-management";
 
 export default (async ({ owner, secret }) => {
   const post = async (path: string, body?: object) => (await owner.post(path, body)).body;
-  const { project } = await post("/v1/projects", { title: secret });
+  const { project } = await post("/v1/projects", { title: secret, system_prompt: secret });
   const inProject = `${WORK}/projects/${project.id}`;
   const fields = {
     title: secret,
@@ -26,7 +26,10 @@ export default (async ({ owner, secret }) => {
     execution_policy: { modelSelection: "auto" },
     idempotency_key: "key",
   };
-  const { item } = await post(`${inProject}/items`, fields);
+  const { item: added } = await post(`${inProject}/items`, fields);
+  const texts = { description: secret, acceptance_criteria: secret, labels: [secret] };
+  const { item } = (await owner.patch(`${WORK}/items/${added.id}`, { ...texts, revision: added.revision }))
+    .body;
   await post(`${WORK}/items/${item.id}/comments`, fields);
   await owner.put(`${inProject}/milestones`, fields);
   const yaml = `meta: {kind: routine, id: "@me/x", name: ${secret}}\nprompt: ${secret}`;
