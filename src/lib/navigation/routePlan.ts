@@ -156,6 +156,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
     "/free",
     "/welcome",
     ["/app/onboarding", "first run is the empty chat with a starter and a checklist"],
+    ["/app/work", "from the desktop window: the active project's tasks"],
     "/app/memory/entries",
     "/app/settings/memory/library",
     "/app/settings/memory/library/:id",
