@@ -2,15 +2,13 @@
  * The copy of the account's models and privacy modes, with the changes made here that it has not got yet laid over
  * it. `choicesSync.ts` keeps it in step; `choices.ts` and `privacy.ts` prefer it to this computer's own.
  */
-import type { AccountChoices } from "#common/api/settings/choices.ts";
+import type { AccountChoices, SHARED_PREFERENCES } from "#common/api/settings/choices.ts";
 import type { Documents } from "./documents.ts";
 
 const COPY = "account-choices";
 
 /** What may be changed while the account is out of reach. */
-export type UnsentChoices = Partial<
-  Pick<AccountChoices, "default_model" | "default_privacy_mode" | "pseudonymizer_mode">
->;
+export type UnsentChoices = Partial<Pick<AccountChoices, keyof typeof SHARED_PREFERENCES>>;
 
 interface Stored {
   /** Missing until the account has answered once. */

@@ -1,4 +1,7 @@
-/** The part of an account's preferences that its desktops keep a copy of: small enough to be polled. */
+/**
+ * The part of an account's preferences that its desktops keep a copy of: small enough to be polled. The daemon reads the copy
+ * with `inForce` (`daemon/services/accountChoices.ts`), and takes the window's changes to the account with `choicesSync`.
+ */
 import { z } from "zod";
 import { type AccountPreferences, LONGEST_FALLBACK_CHAIN, type ModelRef } from "../../preferences.ts";
 import { type Contract, reply } from "../contract.ts";
