@@ -1,4 +1,8 @@
-/** Everything that the service notifies of. The settings list these, and each one's tier says how it is delivered. */
+/**
+ * Everything that the service notifies of. The settings list these, and each one's tier says how it is delivered. A notice
+ * that names or quotes somebody else has their `senderId`, or its mail would pass on their links as the service's own words.
+ * One about a project has its `scope` too, by which it is muted, and kept from whoever has left meanwhile.
+ */
 import type { NotificationTier } from "./notifications.ts";
 
 export const NOTIFICATION_KINDS = {
