@@ -53,7 +53,7 @@ export function Collaboration(input: CollaborationInput) {
     const homes = spaces?.filter(({ role }) => !isReadingRole(role));
     const home = homes?.find(({ id }) => id === picked?.id) ?? homes?.[0];
     const question = home
-      ? `Whiteboard title? Everybody in “${home.name}” will see what stands on it.`
+      ? `Whiteboard title? Everybody in “${home.name}” will see what stands on it, in Corvane Desktop. The web app does not show it.`
       : "Whiteboard title";
     const title = await askFor(question);
     if (!title) return;

@@ -150,7 +150,9 @@ test("whoever presses a team writes to that team, and reads who will see it", as
     expect(sent("collaboration.createWhiteboard")).toEqual([{ title: "Presents", spaceId: "team-family" }]),
   );
   await waitFor(() => expect(screen.getByLabelText("Whiteboard title")).toHaveProperty("value", "Presents"));
-  await screen.findByText("Everyone in “Lindqvist family” sees changes as they happen.");
+  await screen.findByText(
+    /^Everyone in “Lindqvist family” sees changes as they happen, in Corvane Desktop\. The web app does not show/,
+  );
 });
 
 test("whoever presses a team never writes on another team's whiteboard", async () => {
@@ -175,7 +177,9 @@ test("whoever presses a team never writes on another team's whiteboard", async (
   // It has none yet.
   await screen.findByText("Create or select a whiteboard above to start.");
   await user.click(screen.getByRole("button", { name: /^Harbour Library/ }));
-  await screen.findByText("Everyone in “Harbour Library” sees changes as they happen.");
+  await screen.findByText(
+    /^Everyone in “Harbour Library” sees changes as they happen, in Corvane Desktop\. The web app does not show/,
+  );
   await user.click(screen.getByRole("button", { name: "Add note" }));
   await waitFor(() =>
     expect(sent("collaboration.sendWhiteboardUpdate")).toMatchObject([{ boardId: "board-harbour" }]),
