@@ -155,6 +155,8 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
   const find = db.prepare<[string], Buffer>("SELECT vector FROM help_vectors WHERE text = ?").pluck();
   const keep = db.prepare("INSERT OR REPLACE INTO help_vectors VALUES (?, ?)");
 
+  /** Until then meaning counts for nobody: what the model has read already would win over what fits. */
+  let hasLearnedAll = false;
   /** The vectors of the headings and questions. The first time takes some seconds, in a thread of its own. */
   async function learn(): Promise<void> {
     for (const { passage, vectors } of indexed)
@@ -166,6 +168,7 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
         if (!known) keep.run(question, Buffer.from(vector.buffer));
         vectors.push(vector);
       }
+    hasLearnedAll = true;
   }
   let isLearning = false;
 
@@ -216,7 +219,8 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
       isCommonWord,
     );
     const question = correctSpelling(typed);
-    const vector = await embedQuestion(question);
+    const embedded = await embedQuestion(question);
+    const vector = hasLearnedAll ? embedded : undefined;
     const words = wordsOf(question);
     const all = sum(words);
     const subjects = [...words].flatMap(([word, telling]) => (telling > ACTION_WORDS ? word : []));

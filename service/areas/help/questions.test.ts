@@ -1,5 +1,6 @@
 /** Questions as strangers ask them, with their typing mistakes, and the article that must answer each. */
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { DIMENSIONS } from "#node/recall/vectors.ts";
 import { startTestCloud } from "../../testing/testCloud.ts";
 import { createDocsChat } from "./docsChat.ts";
 import { countMistakes } from "./spelling.ts";
@@ -95,6 +96,26 @@ test("strangers' questions lead to the article that answers them", async () => {
     if (!articles.includes(slug)) misled.push(`${question} → ${slug}`);
   }
   expect(misled).toEqual([]);
+});
+
+test("what the sentence model has read first doesn't win while it still reads the other articles", async () => {
+  const vector = new Int8Array(DIMENSIONS).fill(22);
+  let left = 100;
+  const embed = async (_: string, { isUrgent = false } = {}) =>
+    isUrgent || left-- > 0 ? vector : new Promise<never>(() => {});
+  const cloud = startTestCloud({ sentenceModel: { embed, close() {} } });
+  onTestFinished(() => cloud.close());
+  const ask = () =>
+    cloud
+      .use(createDocsChat)
+      .answer(
+        { question: "a coworker left, how do I throw him out", history: [] },
+        undefined,
+        new AbortController().signal,
+      );
+  await ask();
+  await vi.waitFor(() => expect(left).toBeLessThan(0));
+  expect((await ask()).citations[0]?.slug).toBe("team-admin");
 });
 
 test.each([
