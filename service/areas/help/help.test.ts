@@ -170,6 +170,12 @@ describe("questions about one's own use", () => {
     expect(await ask(question)).toContain("I can tell you"),
   );
 
+  it.each(["How much did we spend last month?", "How much did my team spend?"])(
+    "%s leads to where a team's costs stand",
+    async (question) =>
+      expect(await ask(question)).toContain("What a team has used stands under Usage, Spend"),
+  );
+
   it("tell of an administrator's budget for a project, too", async () => {
     const cap = { scope: "project", scope_id: "Reading room", period: "monthly", cap_usd: 7 } as const;
     cloud.use(createEnvelopes).put({ ...cap, on_breach: "hard-block" });

@@ -29,6 +29,11 @@ const TABS: Readonly<Record<UsageTopic, string>> = {
 const WHAT_CAN_BE_ASKED =
   'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time, a model, a vendor or a project if you like, such as "last month" or "the last 7 days". Questions about Corvane itself are answered under Docs.';
 
+/** Whoever asks so may mean a team, whose costs are not their own. */
+const SPEAKS_OF_TEAM = /\b(?:we|us|our|teams?|everybody|everyone)\b/i;
+const WHERE_TEAMS_STAND =
+  "What a team has used stands under Usage, Spend: choose it there beside “Workspace”.";
+
 const dollars = (usd: number) => `$${usd.toFixed(usd > 0 && usd < 0.1 ? 4 : 2)}`;
 const counted = (count: number, noun: string) =>
   `${count.toLocaleString("en")} ${noun}${count === 1 ? "" : "s"}`;
@@ -104,9 +109,16 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
       // "And last month?" goes on with what was asked before.
       const before = history.filter(({ role }) => role === "user").map(({ content }) => read(content));
       const asked = read(question) ?? goOn(read(`${question} usage`), before.findLast(Boolean));
-      if (!asked) return { answer: WHAT_CAN_BE_ASKED, references: [], model: "" };
-      const answer = asked.topic === "limits" ? describeLimits(accountId) : describeUse(accountId, asked);
-      return { answer, references: [{ url: `/app/usage?tab=${TABS[asked.topic]}` }], model: "" };
+      const mayMeanTeam = SPEAKS_OF_TEAM.test(question);
+      if (!asked) {
+        const answer = mayMeanTeam ? `${WHERE_TEAMS_STAND} ${WHAT_CAN_BE_ASKED}` : WHAT_CAN_BE_ASKED;
+        return { answer, references: [], model: "" };
+      }
+      const references = [{ url: `/app/usage?tab=${TABS[asked.topic]}` }];
+      if (asked.topic === "limits") return { answer: describeLimits(accountId), references, model: "" };
+      const own = describeUse(accountId, asked);
+      const answer = mayMeanTeam ? `${own}\n\nThis is your own use. ${WHERE_TEAMS_STAND}` : own;
+      return { answer, references, model: "" };
     },
   };
 }
