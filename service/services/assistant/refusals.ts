@@ -64,14 +64,21 @@ export class CostNeedsConfirmation extends Refusal {
   }
 }
 
-/** `cheaper` names a model that what is left would still pay for. */
+/** `cheaper` names a model that what is left would still pay for. `asksUser` is false where nothing asks for the user's word. */
 export function explainBreach(
   { canConfirm, message, period }: Breach,
   expectedUsd: number,
   cheaper?: string,
+  asksUser = true,
 ): Refusal {
   const fits = cheaper && `${cheaper} would still fit.`;
   const reason = [message, fits].filter(Boolean).join(" ");
+  if (canConfirm && !asksUser)
+    return refuse(
+      402,
+      "cost_cap_exceeded",
+      `${reason} Corvane asks whether to go on only before an answer in the chat. You can raise the limit under Usage, Budgets.`,
+    );
   if (canConfirm) return new CostNeedsConfirmation(reason, expectedUsd);
   if (!period) return refuse(402, "cost_cap_exceeded", reason);
   const advice = [

@@ -74,6 +74,9 @@ function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expens
   }));
 }
 
+/** The chat's pages, and the window, which asks at the gateway. */
+const ASKS_USER: readonly Turn["purpose"][] = ["chat", "gateway"];
+
 /** Until a key that others ask with too is looked at again. */
 const PAUSE_MS = 1_000;
 
@@ -134,7 +137,12 @@ export function createReservation({ use }: ServiceContext) {
     if (breach && !breach.canConfirm)
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
     if (breach && !(breach.canConfirm && turn.isCostConfirmed))
-      throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, breach.leftUsd));
+      throw explainBreach(
+        breach,
+        expectedUsd,
+        findCheaper(turn, expectedTokens, breach.leftUsd),
+        ASKS_USER.includes(turn.purpose),
+      );
     for (const key of listAsked(planned.route)) shares.count(accountId, key);
     return budgets.reserve(splitHeld(planned));
   }

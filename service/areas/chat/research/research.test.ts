@@ -261,6 +261,14 @@ test.each([
   expect(scene.vendors.questions).toEqual([]);
 });
 
+test("where no page asks whether to go over the limit for a message, the refusal says what to do", async () => {
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "ask" });
+  scene.vendors.reset();
+  const { body } = await user.post("/v1/research", { prompt: "Go" });
+  expect(body.message).toContain("You can raise the limit under Usage, Budgets.");
+  expect(scene.vendors.questions).toEqual([]);
+});
+
 test("three reviewers' findings come under their markers; a failed one does not look like a clean one", async () => {
   script = {
     "focus is correctness":
