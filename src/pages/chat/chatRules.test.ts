@@ -262,7 +262,7 @@ test("that another model stands in for a retired one is told once in a conversat
 test("that a stand-in has no web search doesn't hide why it had to stand in", () => {
   const fallback = { from: "openai", to: "mistral", reason: "provider_quota" };
   expect(findNotice({ vendor: "mistral", fallback, unsearched: true }, null)).toMatch(
-    /^The balance at OpenAI is used up.*\nMistral.* has no web search/,
+    /^The balance or a limit at OpenAI is used up.*\nMistral.* has no web search/,
   );
 });
 

@@ -677,12 +677,13 @@ describe("when a turn does not go well", () => {
     expect(screen.queryByText("Fix API key")).toBeNull();
   });
 
-  test("a used-up balance is said once, and is not taken for a bad key", async () => {
-    const refused = { status: 400, body: { error: { message: "Your credit balance is too low." } } };
+  test("a used-up limit is said once, in the vendor's words, and is not taken for a bad key", async () => {
+    const message = "You have reached your specified API usage limits. You will regain access on 1 May.";
+    const refused = { status: 400, body: { error: { message } } };
     chat.vendors.answerNext(refused, refused, refused);
     chat.open();
     await chat.ask("Question");
-    screen.getByText(/^The balance at OpenAI is used up\./);
+    screen.getByText(/^The quota at OpenAI is used up\. You have reached .* on 1 May\./);
     expect(screen.getAllByRole("alert")).toHaveLength(1);
   });
 
@@ -695,7 +696,7 @@ describe("when a turn does not go well", () => {
     chat.open();
     await chat.ask("Question");
     await screen.findByText(/free models go on tomorrow/);
-    expect(screen.queryByText(/^The balance at/)).toBeNull();
+    expect(screen.queryByText(/^The quota at/)).toBeNull();
     expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openrouter"]);
     await press(/^Ask GPT/);
     await screen.findByText("Details");
@@ -719,7 +720,7 @@ describe("when a turn does not go well", () => {
     chat.vendors.answerNext({ status: 402, body: { error: { message, code: 402 } } });
     chat.open();
     await chat.ask("Question");
-    screen.getByText(/^The balance at OpenRouter is used up\./);
+    screen.getByText(/^The quota at OpenRouter is used up\. Insufficient credits/);
     await press(/^Ask .*\(free\)$/);
     await screen.findByText("Details");
     // The next question doesn't fail first.

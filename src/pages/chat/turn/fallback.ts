@@ -21,10 +21,10 @@ const ROUTES = [
 
 /** When nobody has. */
 const FAILED_TEXTS = {
-  key: (label: string) =>
+  key: ({ label }: { label: string }) =>
     `Could not use ${label} due to API key authentication. Add or fix your key and retry.`,
-  balance: (label: string) =>
-    `The balance at ${label} is used up. Top it up there and retry, or pick another model.`,
+  balance: ({ reason }: { reason: string }) =>
+    `${reason}\n\nTop up or raise the limit there and retry, or pick another model.`,
 };
 
 export function isUsableFallbackReply(reply: OrchestrateResult, failedVendor: string): boolean {
@@ -94,7 +94,7 @@ function findFree({ page, plan, privacy }: Turn, vendor: string): ModelPin | und
 export async function runVendorFallback(
   turn: Turn,
   request: OrchestrateRequest,
-  { vendor, cause }: VendorFailure,
+  { vendor, cause, reason }: VendorFailure,
   /** What the failure has cost all the same. */
   spent: Usage | null | undefined,
 ): Promise<void> {
@@ -116,7 +116,7 @@ export async function runVendorFallback(
     return;
   }
   turn.putAnswer({
-    content: FAILED_TEXTS[cause](label),
+    content: FAILED_TEXTS[cause]({ label, reason }),
     error: true,
     retryable: true,
     plan: turn.plan,

@@ -29,7 +29,7 @@ const FALLBACK_CAUSES = new Map([
   ["provider_timeout", "it took too long"],
   ["provider_auth", "it refused the key"],
   ["managed_mode_unavailable", "the shared key for it does not work at the moment"],
-  ["provider_quota", "its balance is used up"],
+  ["provider_quota", "its balance or a limit is used up"],
   ["model_not_free", "the key may ask none of its models at the moment"],
   ["provider_model_gone", "the key reaches none of its known models"],
   ["provider_refused", "it declined to answer"],
@@ -44,7 +44,8 @@ const FALLBACK_CAUSES = new Map([
 export const ANSWERED_TEXTS = {
   key: (label: string) =>
     `${label} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Models and connections.`,
-  balance: (label: string) => `The balance at ${label} is used up, so another model answered this turn.`,
+  balance: (label: string) =>
+    `The balance or a limit at ${label} is used up, so another model answered this turn.`,
 };
 
 function describeFallback({ from, to, reason = "" }: NonNullable<OrchestrateResult["fallback"]>): string {

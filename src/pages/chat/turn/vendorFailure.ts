@@ -22,6 +22,8 @@ export interface VendorFailure {
   vendor: string;
   /** A used-up balance is no reason to replace a good key. */
   cause: "key" | "balance";
+  /** As the vendor says it: topping up helps nobody who has reached a limit of their own. */
+  reason: string;
 }
 
 export function detectVendorFailureText(text: string | undefined): VendorFailure | null {
@@ -30,6 +32,7 @@ export function detectVendorFailureText(text: string | undefined): VendorFailure
   return {
     vendor: NAMED_VENDORS.find((name) => lower.includes(name)) ?? "configured vendor",
     cause: BALANCE_PATTERNS.test(lower) ? "balance" : "key",
+    reason: text,
   };
 }
 
