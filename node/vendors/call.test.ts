@@ -351,6 +351,7 @@ test.each<[VendorId, number, object, string, string]>([
     "Requested 34000",
   ],
   ["google", 429, { error: { message: "Your prepayment credits are depleted." } }, "QUOTA", "depleted"],
+  ["openrouter", 403, { error: { message: "Key limit exceeded (total limit)." } }, "QUOTA", "Key limit"],
   [
     "openrouter",
     429,
