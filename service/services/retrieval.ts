@@ -13,7 +13,7 @@ import { findSubjects } from "#node/recall/followUps.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { isBareQuestion } from "#node/recall/retiredFacts.ts";
 import { isAnswerWish } from "#node/recall/topics.ts";
-import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
+import { endsOfQuestion, indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../context.ts";
 import type { Repeats } from "./assistant/repeats.ts";
@@ -419,7 +419,8 @@ export function createRetrieval({ now, use }: ServiceContext) {
         for (const { origin } of items)
           if (origin.canonical_memory_id) memorySearch.countUse(origin.canonical_memory_id);
       const notes = breadth ? noteChanges(request, items) : [];
-      const { question, withMemories = true } = request;
+      const { withMemories = true } = request;
+      const question = endsOfQuestion(request.question);
       if (withMemories && items.length === 0 && asksToForget(question)) notes.push(HOW_TO_FORGET);
       const asksForAll = withMemories && breadth?.memories && asksForSelf(question);
       if (asksForAll && hasUntold(request.accountId, found)) notes.push(NOT_ALL_TOLD);

@@ -444,3 +444,12 @@ test("a follow-up gets the source of the question right before it, unless its ow
   expect(await isGiven("And in total?")).toBe(false);
   expect(await isGiven("How wide is the gate?", jars)).toBe(false);
 });
+
+test("a short question is answered after a message that is longer than any pattern can read", async () => {
+  const user = await scene.newUser();
+  const context = [
+    { role: "user", content: "— ".repeat(4_500_000) },
+    { role: "assistant", content: "Let me see." },
+  ];
+  expect((await user.ask({ prompt: "And in total?", context })).status).toBe(200);
+});
