@@ -81,7 +81,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
     await register(cloud, "ben@example.org"),
   ];
   const { members, boardParticipants } = cloud.use(createAccountPeople);
-  const { team } = (await ada.post("/v1/teams", { name: "Farm" })).body;
+  const { team } = (await ada.post("/v1/teams", { name: "Farm\n\u001b[2J" })).body;
   const { id: board } = (await ada.post("/v1/whiteboards", { title: "Secret plans" })).body;
   for (const [account, role, boardRole] of [
     [guest, "guest", "viewer"],
@@ -99,7 +99,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
   expect(await sendCommand(cloud.folder, "remove", "Ada@example.org")).toEqual([
     "ada@example.org is removed.",
     "Ended: 1 sign-in, 1 API key or program.",
-    '"Farm", with its locked settings, now belongs to ben@example.org.',
+    '"Farm [2J", with its locked settings, now belongs to ben@example.org.',
     "A whiteboard now belongs to ben@example.org.",
     "What they have written in rooms, tasks and groups, and into teams' memory and instructions, stays there without their name.",
   ]);

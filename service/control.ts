@@ -86,7 +86,8 @@ export async function sendCommand(folder: string, name: string, ...args: string[
       { cause: failure },
     );
   }
-  const lines = (await reply.json()) as string[];
+  // Names that people have given could else write further lines into the operator's terminal, or clear it.
+  const lines = ((await reply.json()) as string[]).map((line) => line.replace(/\p{Cc}+/gu, " "));
   if (!reply.ok) throw new Error(lines.join("\n"));
   return lines;
 }
