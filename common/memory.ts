@@ -73,6 +73,8 @@ export interface RetiredFact {
   until: number | null;
   /** The project that alone has ever had it. What another one's conversations say is about something else. */
   only_in?: string;
+  /** It stood in a team's memory, where others may have written and removed it. */
+  is_shared?: true;
   /** Stands in for the wording of a deleted fact. */
   erased?: FactTrace & { key: string };
   /** Never to be remembered, whatever was said about it. Such an entry has no wording. */

@@ -409,6 +409,8 @@ const listDiets = (text: string): string[] =>
         KEEPS_OFF_EATEN.test(one) ||
         (KEEPS_OFF.test(one) && (!OTHER_ALLERGY.test(one) || NAMES_EATEN.test(one))),
     );
+/** Also of pollen or a medicine. */
+export const tellsAllergy = (text: string): boolean => KEEPS_OFF.test(text) || KEEPS_OFF_EATEN.test(text);
 /** "One of our guests is allergic to nuts": whoever cooks for a living says so all week. */
 const OF_GUESTS =
   /(?<!\p{L})(?:guests?|customers?|(?:table|tisch|mesa|tavolo) \d+|g[aä]st(?:e[ns]?|en)?|kund(?:en?|in)|invitée?s?|clien\p{L}{1,3}|huésped(?:es)?|comensal(?:es)?|ospit[ei]|convidad[oa]s?|klant(?:en)?|goś\p{L}{1,3}|klient\p{L}{0,2})(?!\p{L})/iu;

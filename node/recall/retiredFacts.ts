@@ -8,8 +8,9 @@ import { writeCutLine } from "#common/chat/cutNotes.ts";
 import { foldText } from "#common/foldText.ts";
 import type { FactTrace, RetiredFact } from "#common/memory.ts";
 import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
+import { tellsAllergy } from "./factKinds.ts";
 import { type QuotedMessage, quotePassages } from "./passages.ts";
-import { indexTermsOf, listNames, ownerTermsOf, tellingTermsOf } from "./words.ts";
+import { endsOfQuestion, indexTermsOf, listNames, ownerTermsOf, tellingTermsOf } from "./words.ts";
 
 /** A question with its answer, or any other text as a question alone. */
 export interface SaidTurn {
@@ -43,7 +44,8 @@ const MAX_LENGTH = 50_000;
 /** What another process has sent. */
 export const readRetiredFacts = (list: unknown): RetiredFact[] =>
   capList(list, MAX_FACTS, (entry) => {
-    const { wording, present, is_held_back, said_in, until, only_in, erased, topic } = asRecord(entry);
+    const { wording, present, is_held_back, said_in, until, only_in, is_shared, erased, topic } =
+      asRecord(entry);
     const { key, terms, names } = asRecord(erased);
     return {
       wording: cutText(wording, MAX_LENGTH),
@@ -52,6 +54,7 @@ export const readRetiredFacts = (list: unknown): RetiredFact[] =>
       said_in: textList(said_in, MAX_SOURCES, 256),
       until: typeof until === "number" ? until : null,
       ...(typeof only_in === "string" && { only_in: cutText(only_in, 256) }),
+      ...(is_shared === true && { is_shared }),
       ...(typeof key === "string" && {
         erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
       }),
@@ -152,9 +155,9 @@ function tellsNews({ wording, present }: RetiredFact, question: ReadonlySet<stri
 
 /** A test for turns: true for one that states the fact. `wasGiven` tells that the fact went along with its question. */
 export function detectStatement(fact: RetiredFact) {
-  const { wording, present, said_in, until, only_in, erased } = fact;
+  const { wording, present, said_in, until, only_in, is_shared, erased } = fact;
   const { terms, names } = erased ?? traceFact(wording, present);
-  return (turn: ReadTurn, wasGiven = false): boolean => {
+  function isStatedIn(turn: ReadTurn, wasGiven: boolean): boolean {
     const { question, answer } = turn.wordsUnder(erased?.key);
     const isSaid = (term: string) => question.has(term) || answer.has(term);
     if (turn.conversationId && said_in.includes(turn.conversationId) && names.some(isSaid)) return true;
@@ -168,7 +171,11 @@ export function detectStatement(fact: RetiredFact) {
     // "As Abby loves orchids, …" tells of a deleted "My girlfriend Abby loves orchids", though without the girlfriend.
     const said = erased ? terms.filter(isSaid).length : 0;
     return said >= ENOUGH && 2 * said >= terms.length && names.filter(isSaid).length > 1;
-  };
+  }
+  return (turn: ReadTurn, wasGiven = false): boolean =>
+    isStatedIn(turn, wasGiven) &&
+    // Nobody takes an allergy out of what a colleague has told.
+    !(is_shared && tellsAllergy(endsOfQuestion(turn.question)));
 }
 
 /**

@@ -1,6 +1,7 @@
 /** Keeps a corrected, withdrawn, expired, moved or deleted fact from coming back through an earlier conversation that states it. */
 import { hash } from "node:crypto";
 import type { FactTrace, RetiredFact } from "#common/memory.ts";
+import { tellsAllergy } from "#node/recall/factKinds.ts";
 import {
   detectStatement,
   hasOtherFigures,
@@ -108,13 +109,16 @@ export function createRetiredWordings({ use }: ServiceContext) {
     isNoted: ReturnType<typeof createNotedTest>,
   ): RetiredFact[] {
     const state = store.stateOf(row);
+    const shared = scopes.isShared(state.scope) && ({ is_shared: true } as const);
+    // Whoever writes "Regatta" into a team's memory and removes it must not keep out all that colleagues have said of it.
+    const isSubjectAlone = ({ terms }: FactTrace) => shared && terms.length < 2;
     if (state.remains) {
       const { traces, saidIn } = state.remains;
-      const fact = { wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
+      const fact = { ...shared, wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
       const key = store.traceKeyOf(row.scope_id);
       const isNote = state.authority === NOTED;
       return traces.flatMap(({ scopeId = row.scope_id, ...trace }) => {
-        if (isNote && isNoted(row, trace)) return [];
+        if (isSubjectAlone(trace) || (isNote && isNoted(row, trace))) return [];
         // Colleagues' chats tell much else of the same client: only a turn with all words of a removed note states it.
         const erased = { terms: trace.terms, names: isNote ? [] : trace.names, key };
         return all.some(({ id }) => id === scopeId) ? { ...fact, erased } : [];
@@ -128,7 +132,9 @@ export function createRetiredWordings({ use }: ServiceContext) {
     const texts = states.map(textOfMemory);
     return listWordings(known)
       .filter((wording) => wording !== present)
+      .filter((wording) => present !== "" || !isSubjectAlone(traceFact(wording)))
       .map((wording) => ({
+        ...shared,
         wording,
         present,
         said_in: listConversations(states.filter((_, at) => texts[at] === wording)),
@@ -244,8 +250,10 @@ export function createRetiredWordings({ use }: ServiceContext) {
     /** Whether the user has deleted a memory that said the same. */
     isDeleted(accountId: string, statement: string): boolean {
       const terms = [...tellingTermsOf(statement).keys()].map(revisedTerm);
+      const isAllergy = tellsAllergy(statement);
       return search
         .findAnyByTerms(scopes.listReadable(accountId), terms, MAX_CANDIDATES)
+        .filter((row) => !(isAllergy && scopes.isShared(store.stateOf(row).scope)))
         .some((row) =>
           store
             .stateOf(row)

@@ -412,6 +412,25 @@ test("a team's note that is removed and worded anew keeps out no colleague's cha
   expect(sent()).toContain("heron script");
 });
 
+test("what somebody adds to a team's memory and removes again keeps out no colleague's subject, and no allergy", async () => {
+  const [guest, colleague] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await guest.post("/v1/teams", { name: "Rowing" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, colleague.id, "member");
+  const chat = (id: string, question: string, answer: string) =>
+    uploadConversation(colleague, { id, question, answer });
+  const buoys = "Who brings the buoys to the regatta?";
+  await chat("buoys", buoys, "Jonna has twelve.");
+  await chat("canteen", "I am allergic to hazelnuts and soy. What do I tell the canteen?", "Just that.");
+  for (const content of ["Regatta", "I am allergic to hazelnuts and soy."]) {
+    const { memory } = (await guest.post(`/v1/teams/${team.id}/memory`, { content })).body;
+    expect((await guest.delete(`/v1/teams/${team.id}/memory/${memory.id}`)).status).toBe(200);
+  }
+  await colleague.ask({ prompt: buoys });
+  expect(sent()).toContain("Jonna has twelve");
+  await colleague.ask({ prompt: "What could I cook for dinner?" });
+  expect(sent()).toContain("hazelnuts");
+});
+
 test("an answer that a vendor's filter has stopped goes along with no question of a later chat", async () => {
   const isQuoted = async (interrupted?: string) => {
     const user = await scene.newUser();
