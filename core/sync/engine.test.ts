@@ -203,6 +203,9 @@ test("a device that never answered is marked in time, and so is one whose comput
     [again.id, undefined],
   ];
   expect(await doubts()).toEqual([...early, ["never", undefined]]);
+  network.setOnline(lost.id, true);
+  expect((await doubts())[1], "another computer of this name").toEqual([lost.id, undefined]);
+  network.setOnline(lost.id, false);
   vi.setSystemTime(Date.now() + 11 * 60_000);
   // The approval alone does not say that the vaults arrived.
   expect(await doubts()).toEqual([...early.slice(0, 2), [again.id, "unanswered"], ["never", "unanswered"]]);

@@ -217,6 +217,7 @@ export function createSyncEngine({
       const { deviceId: own, copyOf } = await vaultStore.getDevice();
       const { holders } = await personalHolders(await vaultStore.listVaults());
       const joinedAt = holders.find(({ deviceId }) => deviceId === own)?.addedAt ?? 0;
+      const reachable = transport.peers();
       const devices = holders.map((holder) => {
         const { deviceId, label, addedAt } = holder;
         const name = nameDevice(holder, holders, deviceId);
@@ -224,13 +225,15 @@ export function createSyncEngine({
           return { deviceId, label: `${name} (this device)`, lastSeenAt: new Date(now()).toISOString() };
         const lastSeenAt = vaultStore.peerLastSeen(deviceId);
         const heardUntil = Math.max(addedAt, Date.parse(lastSeenAt ?? "") || 0);
-        const isReplaced = holders.some((other) => other.label === label && other.addedAt > heardUntil);
+        // Two computers can have one name: the other one is there, too.
+        const isReplaced =
+          !reachable.includes(deviceId) &&
+          holders.some((other) => other.label === label && other.addedAt > heardUntil);
         const hadTime = now() - Math.max(addedAt, joinedAt) > TIME_TO_ANSWER_MS;
         const isSilent = heardUntil - addedAt <= JOINING_MS && hadTime;
         const doubt: Device["doubt"] = isReplaced ? "replaced" : isSilent ? "unanswered" : undefined;
         return { deviceId, label: name, ...(lastSeenAt && { lastSeenAt }), ...(doubt && { doubt }) };
       });
-      const reachable = transport.peers();
       const isReached = devices.some(({ deviceId }) => reachable.includes(deviceId));
       // Another device may have let it in meanwhile, or it has let this one in.
       const isIn = ({ deviceId, receivedAt }: ReturnType<typeof pairing.openRequests>[number]) =>
