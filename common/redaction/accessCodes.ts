@@ -3,6 +3,7 @@
  * they count only behind a word for such a code, and a word as common as "code" only beside what it opens.
  */
 import { listMatches } from "../listMatches.ts";
+import { IN_TABLE } from "./lockCodes.ts";
 import { anyOf, BEGINS, IS_WORDS, OTHER_LETTER } from "./noteWords.ts";
 
 /** Nothing else is called so. "PIN" is one in capitals; in small letters it is also part of a chip or a machine. */
@@ -153,6 +154,18 @@ export function* findAlsoOpened(text: string, end: number) {
   }
 }
 
+/** A bare "Code: 4471" or "The code is 4471" belongs to what the line or sentence before it is about. */
+const BARE_CODE = new RegExp(String.raw`^\p{L}?(?:[ \t](?:${IS_WORDS})|[ \t]?[:=])?${SIGNS}$`, "iu");
+const SUBJECT_BEFORE =
+  /(?<subject>[^\n.;?!。]{3,80})(?:[.!][ \t]{1,2}|[ \t]{0,3}(?:\r?\n[ \t]{0,4}){1,2}(?:[-*•][ \t]{1,3})?[*_]{0,2})(?:(?:the|its|der|ihr|le|son|el|su|il|o|de)[ \t])?$/iu;
+const IS_LOCK = new RegExp(String.raw`(?<!\p{L})(?:${IN_TABLE})(?!\p{L})`, "iu");
+
+function isOfLockBefore(text: string, index: number, between: string): boolean {
+  if (!BARE_CODE.test(between)) return false;
+  const { subject = "" } = SUBJECT_BEFORE.exec(text.slice(Math.max(0, index - 100), index))?.groups ?? {};
+  return IS_LOCK.test(subject) && !FAULT.test(subject) && !OTHER_CODE.test(subject);
+}
+
 export function* findAccessCodes(text: string) {
   for (const { 0: name, index } of listMatches(text, CODE)) {
     const found = findBehind(text, index + name.length, BEHIND_CODE);
@@ -165,7 +178,7 @@ export function* findAccessCodes(text: string) {
     if (
       !OTHER_CODE.test(before) &&
       !OTHER_CODE.test(between) &&
-      OPENED.test(before + text.slice(index, found[0]))
+      (OPENED.test(before + text.slice(index, found[0])) || isOfLockBefore(text, index, between))
     ) {
       yield found;
       yield* findAlsoOpened(text, found[1]);

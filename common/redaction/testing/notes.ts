@@ -380,6 +380,9 @@ Netflix⏎lena@example.org⏎‹Hannah0814›
 user ada pass ‹gans4Teich›
 ftp://ada:‹gans4Teich›@files.example.org
 The code for the bike lock is ‹4471›
+# Alarm⏎Code: ‹4471›
+We have a safe in the cellar. The code is ‹4471›.
+Die Alarmanlage ist eine Jablotron. Der Code lautet ‹4471›.
 mein Tresor öffnet mit ‹33-12-45›
 Lena: wie war der Code?⏎Ben: ‹2580›
 Meeting-ID: 847 1250 7314⏎Kenncode: ‹482913›
@@ -517,6 +520,8 @@ Ich habe das Passwort von ‹gans77› auf ‹teich88› geändert.
 `;
 
 export const PLAIN_LINES = `
+Alarm⏎Error code: 4471
+The alarm shows a fault and the display is broken. The code is 4471.
 Unser WLAN heißt VetLG-intern-5, das der Gäste Pfotennetz24.
 Door codes⏎Changed on 2026-12-01 for 1250 €
 Room;Guest;Price⏎Heron;Moreau;1183
