@@ -150,6 +150,7 @@ export const chat = ((services) => {
         const askedAt = isoDate(now());
         const asked = assistant.ask({
           prompt,
+          isTyped: true,
           messages,
           mode,
           context: known.text,

@@ -2,6 +2,7 @@
 import { stat } from "node:fs/promises";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { isRecord, oneOf } from "#common/normalise.ts";
+import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
@@ -88,7 +89,7 @@ export const privacy = (({ privacy, lostData, choicesSync, history, session, acc
       PREVIEW_REDACTION(args) {
         const text = requiredText(args, "text", 10_000);
         const started = performance.now();
-        const pseudonyms = privacy.pseudonyms();
+        const pseudonyms = privacy.leavesTyped() ? createPseudonyms("off") : privacy.pseudonyms();
         const redactedText = pseudonyms.hide(text);
         return {
           redactedText,

@@ -50,7 +50,7 @@ export const sharedSettings = (({ sharedSettings: settings, choices, assistant }
         } as const;
         if (args.withoutModel === true) return { result: rejected };
         const reader = readerOf(args.model ? { model: args.model } : undefined);
-        const answer = await assistant.ask({ prompt, mode: "single", ...reader, signal });
+        const answer = await assistant.ask({ prompt, isTyped: true, mode: "single", ...reader, signal });
         if (!answer.answered) return { result: rejected };
         const cost = answer.calls.reduce((total, call) => total + call.costUsd, 0);
         return {

@@ -55,6 +55,8 @@ export interface Question {
   /** Vendors to prefer while no model is named. */
   readonly preferredVendors?: readonly string[];
   readonly verifyLevel?: VerifyLevel;
+  /** The user has typed the prompt and the earlier questions. With "Off", they leave as they stand. */
+  readonly isTyped?: boolean;
   /** Personal details are hidden whatever the privacy settings allow. */
   readonly hidesDetails?: boolean;
   /** Only models on this computer may be asked, whatever the privacy settings allow. */
@@ -158,13 +160,17 @@ export function createAssistant(options: {
     const known = [instructions, materialText(remembered, context)];
     const texts = [...known, ...messages.map(({ content }) => content), prompt];
     const [lasting, found, ...said] = hideTogether(texts, pseudonyms);
+    const leavesTyped = question.isTyped && privacy.leavesTyped();
     // The day is added afterwards: strict redaction would hide it.
     const day = tellsDay && tellDay(Date.now());
     const system = [lasting, day].filter(Boolean).join("\n\n");
     const earlierDays = tellsDay && tellEarlierDays(askedAt, Date.now());
     const material = [found, earlierDays].filter(Boolean).join("\n\n");
-    const earlier = messages.map(({ role }, at) => ({ role, content: said[at] ?? "" }));
-    const asked = said.at(-1) ?? "";
+    const earlier = messages.map(({ role, content }, at) => ({
+      role,
+      content: leavesTyped && role === "user" ? content : (said[at] ?? ""),
+    }));
+    const asked = leavesTyped ? prompt : (said.at(-1) ?? "");
     return { system, material, day, earlier, asked, reveal: pseudonyms.reveal };
   }
 

@@ -60,6 +60,8 @@ export function createPrivacy(options: {
       announceChange();
     },
     hidesOnlySecrets,
+    /** With "Off", what the user types leaves as it stands. */
+    leavesTyped: () => settings().redactionMode === "off" && !hidesOnlySecrets(),
     /** Holds until another mode is in force. */
     confirmRedactionOff: () => documents.set(OFF_CONFIRMED, true),
 
@@ -82,11 +84,14 @@ export function createPrivacy(options: {
     /** Whether a developer tool's hook may add to the history, which is not encrypted. */
     mayCapture: () => !documents.get(CAPTURE_PAUSED, false) && settings().cloudMode !== "private",
 
-    /** Fresh ones for every turn: a vendor cannot link two turns by them. With `hidesDetails`, "Off" counts as "Balanced". */
+    /**
+     * Fresh ones for every turn: a vendor cannot link two turns by them. "Off" still hides passwords and keys, as in files that go
+     * along unasked. With `hidesDetails`, it counts as "Balanced".
+     */
     pseudonyms(hidesDetails = false) {
       const { redactionMode } = settings();
-      if (hidesDetails && redactionMode === "off") return createPseudonyms("balanced");
-      return createPseudonyms(hidesOnlySecrets() ? "credentials" : redactionMode);
+      if (redactionMode !== "off") return createPseudonyms(redactionMode);
+      return createPseudonyms(hidesDetails ? "balanced" : "credentials");
     },
   };
 }

@@ -318,6 +318,26 @@ test("the web's Off holds for the very next turn, and hides keys until it is con
   }
 });
 
+test("with Off, what is typed leaves as it stands, and a key in a file that goes along stays hidden", async () => {
+  const ada = await startSignedIn();
+  await ada.daemon.connect();
+  await setPrivacy(ada, { redactionMode: "off" });
+  const answer = {
+    role: "assistant" as const,
+    content: "It is called with API_KEY=8f3a1c9d2b7e4f60a1b2c3d4e5f60718.",
+  };
+  await ada.daemon.client.request("ORCHESTRATE_CHAT", {
+    prompt: `How do I call it with ${KEY}?`,
+    messages: [{ role: "user", content: `My key is ${KEY}.` }, answer],
+    context_text: "--- deploy.md ---\nAPI_KEY=8f3a1c9d2b7e4f60a1b2c3d4e5f60718\nPassword: lanternfish",
+    allow_context: true,
+  });
+  const raw = ada.daemon.questions.at(-1)?.raw ?? "";
+  expect(raw.split(KEY)).toHaveLength(3);
+  expect(raw).toContain("deploy.md");
+  expect(raw).not.toMatch(/8f3a1c9d|lanternfish/);
+});
+
 test.each([
   ["balanced", "strict"],
   ["strict", "off"],

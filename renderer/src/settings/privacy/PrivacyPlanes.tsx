@@ -30,7 +30,7 @@ const REDACTION_MODES = [
   {
     value: "off",
     title: "Off",
-    note: "Messages reach the model exactly as you type them. But Private mode still hides personal details, and where your account's service answers, it hides passwords and keys.",
+    note: "Messages reach the model exactly as you type them. Passwords and keys in files and memory that go along stay hidden. Private mode still hides personal details, and where your account's service answers, it hides passwords and keys.",
   },
 ] as const;
 
