@@ -1,5 +1,8 @@
 import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { endWithHost } from "./hostWatch.ts";
@@ -20,5 +23,21 @@ test("a daemon whose application was killed ends when nobody uses it any more", 
   await delay(70);
   expect(end).not.toHaveBeenCalled();
   next.destroy();
+  await vi.waitFor(() => expect(end).toHaveBeenCalled());
+});
+
+test("a daemon whose socket was cleared away ends, so that another one can be reached", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "host-watch-"));
+  const server = createServer().listen(join(folder, "socket"));
+  onTestFinished(() => {
+    server.close();
+    rmSync(folder, { recursive: true });
+  });
+  await once(server, "listening");
+  const end = vi.fn();
+  endWithHost({ server, end, patienceMs: 20 });
+  await delay(70);
+  expect(end).not.toHaveBeenCalled();
+  rmSync(join(folder, "socket"));
   await vi.waitFor(() => expect(end).toHaveBeenCalled());
 });

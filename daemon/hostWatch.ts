@@ -1,7 +1,8 @@
 /**
  * The application that starts the daemon also ends it. One that was killed cannot: then the daemon ends by itself,
- * once nobody else has taken to it.
+ * once nobody else has taken to it. So does one that nobody can reach: the application starts another one.
  */
+import { existsSync } from "node:fs";
 import type { Server } from "node:net";
 
 export function endWithHost(options: {
@@ -18,7 +19,16 @@ export function endWithHost(options: {
   server.on("connection", () => {
     calls++;
   });
+  // Whoever clears the temporary folder takes the socket along.
+  const isUnreachable = () => {
+    const address = server.address();
+    return process.platform !== "win32" && typeof address === "string" && !existsSync(address);
+  };
   const timer = setInterval(() => {
+    if (isUnreachable()) {
+      clearInterval(timer);
+      return end();
+    }
     const unused = calls === 0;
     calls = 0;
     if (parent() === host || !unused) return;
