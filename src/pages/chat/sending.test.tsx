@@ -55,13 +55,23 @@ describe("sending", () => {
     expect(chat.turns()[0]?.prompt_options).toMatchObject({ prompt_engineering: true });
   });
 
-  test("Enter without a connection says that nothing was sent, and keeps the text", async () => {
+  test.each([
+    ["without a connection", () => act(() => connectionStore.setState({ isLost: true }))],
+    [
+      "while an answer comes",
+      async () => {
+        await chat.type("Hi [[say: Half of it]] [[stall]]");
+        await chat.user.keyboard("{Enter}");
+        await screen.findByText(/^Half/);
+      },
+    ],
+  ])("Enter %s says that nothing was sent, and keeps the text", async (_, prepare) => {
     const shadows = vi.spyOn(Element.prototype, "attachShadow");
     onTestFinished(speakNews());
+    onTestFinished(trustConnection);
     chat.open();
     const box = await screen.findByRole("textbox", { name: "Message" });
-    act(() => connectionStore.setState({ isLost: true }));
-    onTestFinished(trustConnection);
+    await prepare();
     await chat.user.type(box, "Hello{Enter}");
     await waitFor(() => expect(shadows.mock.results[0]?.value.textContent).toContain("Not sent"));
     expect(box).toHaveProperty("value", "Hello");

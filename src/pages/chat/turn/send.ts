@@ -144,7 +144,10 @@ export async function submit(page: ChatPage): Promise<void> {
   // Enter also gets here, for which nothing on the page changes then.
   if (!isOnline()) return announce("Not sent: there is no connection.");
   const { conversation } = page.getState();
-  if (conversation.getState().phase === "opening" && !(await untilOpen(page, conversation))) return;
+  const { phase } = conversation.getState();
+  if (phase === "loading" || phase === "streaming")
+    return announce("Not sent: the answer before it is still coming.");
+  if (phase === "opening" && !(await untilOpen(page, conversation))) return;
   await occupy(page, async (conversation, signal) => {
     if (page.loading !== null) await untilAborted(page.loading, signal);
     if (page.attaching !== null) {
