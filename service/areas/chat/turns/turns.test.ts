@@ -731,6 +731,15 @@ test("the figures of a question that is asked again stand at its own place, what
   expect(body.snapshots).toMatchObject([{ turn_index: 0 }, { turn_index: 1 }, { turn_index: 2 }]);
 });
 
+test("the first saved answer after private ones has its own figures in the history", async () => {
+  const user = await scene.newUser();
+  await user.ask({ turn_idx: 0 });
+  const context = ["user", "assistant"].map((role) => ({ role, content: "In private" }));
+  await user.ask({ turn_idx: 0, context, prompt_options: { model_pin: "openai:gpt-6-luna" } });
+  const { body } = await user.get("/v1/sync/conversation/s1/snapshots");
+  expect(body.snapshots).toMatchObject([{ turn_index: 0, model: "openai:gpt-6-luna" }]);
+});
+
 test("only what the user's own key has paid passes for that in the history", async () => {
   const user = await scene.newUser();
   const { id } = (await user.post("/v1/teams", { name: "Farm" })).body.team;

@@ -103,7 +103,8 @@ export function createSave({ use }: ServiceContext) {
     { accountId, messages = [], layers, turnIndex }: Turn,
     conversationId: string,
   ): number {
-    if (turnIndex) return turnIndex >> 1;
+    // What was said in private goes along before a first question that is saved, and has no place of its own.
+    if (turnIndex !== undefined && (turnIndex > 0 || messages.length > 0)) return turnIndex >> 1;
     return messages.length > 0 || layers.includes("history")
       ? messages.filter(({ role }) => role === "user").length
       : turns.snapshotsOf(accountId, conversationId).length;
