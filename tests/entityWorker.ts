@@ -9,13 +9,13 @@ import { config } from "#src/lib/config.ts";
  * this call there is no model, and private mode refuses to send.
  */
 export function installEntityModel() {
-  const hub = { reachable: true, loads: 0 };
+  const hub = { reachable: true, loads: 0, weightsAfter: Promise.resolve() };
   const workers: EntityWorker[] = [];
 
   class EntityWorker {
     onmessage?: (event: { data: unknown }) => void;
     onerror?: () => void;
-    readonly #handle = createNerHandler();
+    readonly #handle = createNerHandler((data) => this.onmessage?.({ data }));
     constructor() {
       hub.loads++;
       workers.push(this);
@@ -31,6 +31,7 @@ export function installEntityModel() {
   vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
     const path = String(request[0]).split(`${config.entityModelUrl}/`)[1];
     if (!path) return realFetch(...request);
+    if (path.endsWith(".onnx")) await hub.weightsAfter;
     return hub.reachable
       ? new Response(tinyEntityModel[path] as BodyInit)
       : new Response(null, { status: 503 });

@@ -1296,6 +1296,22 @@ describe("sending", () => {
     await screen.findByText("The letter goes to mara@example.org");
   });
 
+  test("a first private question says what it waits for while the model that hides names is downloaded", async () => {
+    const hub = installEntityModel();
+    let goOn = () => {};
+    hub.weightsAfter = new Promise((resolve) => {
+      goOn = resolve;
+    });
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.type("I work at Acme [[say: Good to know.]]");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText(/^Getting the model that hides names/);
+    goOn();
+    await screen.findByText("Good to know.");
+    expect(screen.queryByText(/^Getting the model/)).toBeNull();
+  });
+
   test("a name that was hidden in private, and stands in a later Smart answer, doesn't reach the vendor with the next question", async () => {
     installEntityModel();
     chat.open();

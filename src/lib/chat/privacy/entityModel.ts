@@ -6,15 +6,35 @@ const MODEL_CACHE = "dw-entity-model";
 
 const readBytes = async (response: Response) => new Uint8Array(await response.arrayBuffer());
 
-/** `baseUrl` is the model's folder on the hub. */
-export async function loadEntityModel(baseUrl: string): Promise<EntityModel> {
+/** On a slow line the download takes minutes, so its user is told how far it has come. */
+const countBytes = (onBytes: (bytes: number) => void) =>
+  new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, controller) {
+      onBytes(piece.length);
+      controller.enqueue(piece);
+    },
+  });
+
+/** `baseUrl` is the model's folder on the hub. `onProgress` hears how many bytes have come, unless the browser has them. */
+export async function loadEntityModel(
+  baseUrl: string,
+  onProgress: (bytes: number) => void = () => {},
+): Promise<EntityModel> {
+  let loaded = 0;
   const cache = await globalThis.caches?.open(MODEL_CACHE).catch(() => undefined);
   const download = async (path: string): Promise<Uint8Array> => {
     const url = `${baseUrl}/${path}`;
     const cached = await cache?.match(url);
     if (cached) return readBytes(cached);
-    const response = await fetch(url, { credentials: "omit", referrerPolicy: "no-referrer" });
-    if (!response.ok) throw new Error(`The entity model's ${path} could not be loaded (${response.status}).`);
+    const found = await fetch(url, { credentials: "omit", referrerPolicy: "no-referrer" });
+    if (!found.ok) throw new Error(`The entity model's ${path} could not be loaded (${found.status}).`);
+    const counted = found.body?.pipeThrough(
+      countBytes((bytes) => {
+        loaded += bytes;
+        onProgress(loaded);
+      }),
+    );
+    const response = new Response(counted);
     // A full disk only costs another download.
     await cache?.put(url, response.clone()).catch(() => {});
     return readBytes(response);

@@ -1,10 +1,14 @@
 /** Named-entity recognition for the page. The model is loaded on first use and runs in a worker. */
 
+import { createStore } from "zustand";
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { config } from "../../config.ts";
-import type { NerReply, NerRequest } from "./nerProtocol.ts";
+import type { NerProgress, NerReply, NerRequest } from "./nerProtocol.ts";
 
 type Pipeline = (text: string) => Promise<NamedEntity[]>;
+
+/** While the model is downloaded, which is once for each browser. */
+export const entityModelDownload = createStore<{ megabytes: number | null }>(() => ({ megabytes: null }));
 
 let loading: Promise<Pipeline> | undefined;
 let loaded: Pipeline | undefined;
@@ -38,7 +42,8 @@ async function startPipeline(): Promise<Pipeline> {
       worker.postMessage({ id, modelUrl: config.entityModelUrl, text } satisfies NerRequest);
     });
 
-  worker.onmessage = ({ data }: MessageEvent<NerReply>) => {
+  worker.onmessage = ({ data }: MessageEvent<NerReply | NerProgress>) => {
+    if ("megabytes" in data) return entityModelDownload.setState(data);
     waiting.get(data.id)?.(data);
     waiting.delete(data.id);
   };
@@ -55,6 +60,8 @@ async function startPipeline(): Promise<Pipeline> {
   } catch (error) {
     worker.terminate();
     throw error;
+  } finally {
+    entityModelDownload.setState({ megabytes: null });
   }
 }
 

@@ -11,7 +11,21 @@ export interface NerRequest {
 
 export type NerReply = { id: number; entities: NamedEntity[] } | { id: number; error: string };
 
-export function createNerHandler(): (request: NerRequest) => Promise<NerReply> {
+/** How much of the model has come, while it is downloaded. */
+export interface NerProgress {
+  readonly megabytes: number;
+}
+
+export function createNerHandler(
+  onProgress: (progress: NerProgress) => void = () => {},
+): (request: NerRequest) => Promise<NerReply> {
+  let megabytes = -1;
+  function noteBytes(bytes: number): void {
+    const whole = Math.floor(bytes / 1_000_000);
+    if (whole === megabytes) return;
+    megabytes = whole;
+    onProgress({ megabytes });
+  }
   let model: Promise<EntityModel> | undefined;
   // The runtime refuses a run while another is under way.
   let queue: Promise<unknown> = Promise.resolve();
@@ -19,7 +33,7 @@ export function createNerHandler(): (request: NerRequest) => Promise<NerReply> {
   return ({ id, modelUrl, text }) => {
     const reply = queue.then(async (): Promise<NerReply> => {
       try {
-        model ??= loadEntityModel(modelUrl);
+        model ??= loadEntityModel(modelUrl, noteBytes);
         return { id, entities: await (await model)(text) };
       } catch (error) {
         return { id, error: error instanceof Error ? error.message : String(error) };
