@@ -157,6 +157,28 @@ test("without the model private mode fails and tries again; the patterns alone n
   expect(withoutNumbers((await pseudonymizeByPattern("John")).pseudonymized)).toBe("John");
 });
 
+test("where the line drops while the model is downloaded, the rest of it comes afterwards", async () => {
+  installEntityModel();
+  const hub = globalThis.fetch;
+  const asked: (string | null)[] = [];
+  vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
+    const response = await hub(...request);
+    if (!String(request[0]).endsWith(".onnx")) return response;
+    const file = new Uint8Array(await response.arrayBuffer());
+    asked.push(new Headers(request[1]?.headers).get("range"));
+    if (asked.length > 1) return new Response(file.slice(100), { status: 206 });
+    const pieces = [file.slice(0, 100)];
+    const pull = (stream: ReadableStreamDefaultController) => {
+      const piece = pieces.pop();
+      if (piece) stream.enqueue(piece);
+      else stream.error(new TypeError("network error"));
+    };
+    return new Response(new ReadableStream({ pull }));
+  });
+  expect(await sendPrivately("John")).toBe("[PERSON]");
+  expect(asked).toEqual([null, "bytes=100-"]);
+});
+
 test("an original is put back as it is", () => {
   const originals = new Map([
     ["[ORG_001]", "$& [LOC_1000]"],
