@@ -3,7 +3,13 @@
  * model knows English only; by this table "Wo wohne ich?" finds "We moved to Ghent", and a question in one language what was
  * said in another.
  */
-import { listTakenMedicines, MEDICINE_RULES, tellsOfMedicine, tellsOfMedicineChange } from "./medicines.ts";
+import {
+  listTakenMedicines,
+  MEDICINE_RULES,
+  namesTakenMedicine,
+  tellsOfMedicine,
+  tellsOfMedicineChange,
+} from "./medicines.ts";
 import { sensitivityOf } from "./sensitiveMatters.ts";
 import { createWordLists, WORD } from "./wordLists.ts";
 import { beginsAsTask, indexTermsOf, saysMy } from "./words.ts";
@@ -221,6 +227,8 @@ const ASKS_AGAINST =
 /** "Which tablets do I take?", "Can I have wine with my heart tablets?", but not "Do we have enough dishwasher tablets?" */
 const TAKEN =
   /(?<!\p{L})(?:tak(?:e|ing)|am i on|my (?:(?!dishwasher|washing|cleaning)\p{L}+ ){0,2}tablets)(?!\p{L})/iu;
+/** "¿Qué medicamentos tomo?" says "I" by the verb's ending alone. */
+const TAKEN_BY_ENDING = /(?<!\p{L})(?:tomo|tomando|prendo|prendendo)(?!\p{L})/iu;
 /** In German and Dutch, devices have another name. */
 const OTHER_TABLETS =
   /(?<!\p{L})(?:tablets|\p{L}{0,12}spül\p{L}{0,12}tabletten|tabletten(?=.{0,60}(?:spül|vaatwas)))(?!\p{L})/giu;
@@ -230,6 +238,7 @@ export function asksForMedicine(question: string): boolean {
   const isQuestion = !STATED.test(question) && !beginsAsTask(question);
   return (
     listAskedKinds(asked).includes("medicine") ||
+    (TAKEN_BY_ENDING.test(question) && isQuestion && findKinds(question).has("medicine")) ||
     (ASKS_TREATMENT.test(question) && (isQuestion || sensitivityOf(question) > 0)) ||
     (ASKS_AGAINST.test(question) && sensitivityOf(question) > 0)
   );
@@ -450,6 +459,8 @@ export const DIET_TERM = "#keeps off";
 /** The sentence that says so is about oneself, or one's own: "My son is allergic to nuts." */
 export const OWN_DIET_TERM = "#my own keep off";
 export const MEDICINE_CHANGE_TERM = "#changed medicine";
+/** Names a medicine that its user, or one of their own, takes. */
+export const OWN_MEDICINE_TERM = "#my own medicine";
 export const medicineTermOf = (term: string): string => `#takes ${term}`;
 export const termOf = (kind: FactKind): string => `#${kind}`;
 export const ownTermOf = (kind: FactKind): string => `#my ${kind}`;
@@ -463,6 +474,7 @@ export function kindTermsOf(passage: string): string[] {
     ...(diets.length > 0 ? [DIET_TERM] : []),
     ...(diets.some((one) => speaksOfSelf(one) && !OF_GUESTS.test(one)) ? [OWN_DIET_TERM] : []),
     ...(tellsOfMedicineChange(passage) ? [MEDICINE_CHANGE_TERM] : []),
+    ...(speaksOfSelf(passage) && namesTakenMedicine(passage) ? [OWN_MEDICINE_TERM] : []),
     ...listTakenMedicines(passage).flatMap(indexTermsOf).map(medicineTermOf),
   ];
   return kinds.length > 0 && speaksOfSelf(passage) ? [...terms, ...kinds.map(ownTermOf)] : terms;

@@ -47,8 +47,16 @@ const BEFORE_DOSE = new RegExp(
   "giu",
 );
 
+/** The endings that medicines of one kind share all over the world: "sertraline", "Metformin", "enalapril". */
+const ENDINGS = [
+  "pril|sartan|statin|olol|dipin|xaban|grel|warfarin|semid|thiazid|formin|gliptin|glutid|gliflozin|insulin|thyroxin",
+  "tralin|oxetin|lopram|faxin|zapin|tiapin|azepam|zolam|bupropion|phenidat|trigin|racetam|gabalin|gabapentin",
+  "prazol|cillin|mycin|cyclin|floxacin|triptan|trexat|nisolon|butamol|meterol|lukast",
+].join("|");
+const NAMED_AS_MEDICINE = new RegExp(`(?<!\\p{L})(?!april)\\p{L}*(?:${ENDINGS})[aeo]?(?!\\p{L})`, "iu");
+
 /** By these a passage is entered. */
-export const MEDICINE_RULES = [MEDICINE, CHANGE, AFTER_DOSE];
+export const MEDICINE_RULES = [MEDICINE, CHANGE, AFTER_DOSE, NAMED_AS_MEDICINE];
 
 /**
  * Those that a text says somebody takes. It is no usual word: "morgens 5 mg Ramipril" names one. Further from the dose, as in
@@ -62,6 +70,10 @@ export function listTakenMedicines(text: string, others = listMedicines(text)): 
   const named = after.filter(isUnusual);
   return named.length > 0 ? named : others.filter(isUnusual);
 }
+
+/** Also without a dose: "I take metformin for my diabetes". */
+export const namesTakenMedicine = (text: string): boolean =>
+  NAMED_AS_MEDICINE.test(text) || listTakenMedicines(text).length > 0;
 
 /** A test for texts which say that somebody takes what the question names. */
 export function createMedicineTest(question: string): (text: string) => boolean {

@@ -12,6 +12,7 @@ import {
   medicineTermOf,
   newTermOf,
   OWN_DIET_TERM,
+  OWN_MEDICINE_TERM,
   ownTermOf,
   speaksOfSelf,
   termOf,
@@ -47,6 +48,8 @@ const MOST_TOLD_DIETS = 6;
 const MOST_BESIDES = 3;
 /** Chats that say that the asked thing is another one now: the latest, and one that only seems to say so. */
 const MOST_CHANGES = 3;
+/** Chats that name a medicine which their user takes. Many people take several. */
+const MOST_TOLD_MEDICINES = 6;
 /** What a name tells at least; "Sunday" tells less. */
 const NAME = 0.7;
 
@@ -184,12 +187,13 @@ export function createWordReader({
     return spoken;
   }
 
-  /** The passages that say last that something is another one now. What was imported today may have been said years ago. */
-  function listLatestChanges(
+  /** The passages with such a term that were said last. What was imported today may have been said years ago. */
+  function listLatest(
     group: string,
     term: string,
     { except }: AskedWords,
     { texts, placeOfKey }: TextColumns,
+    most: number,
   ): number[] {
     const told = (row: number) => {
       const text = texts[placeOfKey.get(Math.floor(row / MOST_PASSAGES)) ?? texts.length];
@@ -199,7 +203,7 @@ export function createWordReader({
       .listNewestRows(group, term)
       .flatMap(told)
       .sort((one, other) => other.time - one.time)
-      .slice(0, MOST_CHANGES)
+      .slice(0, most)
       .map(({ row }) => row);
   }
 
@@ -244,7 +248,8 @@ export function createWordReader({
     const words = await compareWords(group, question, columns);
     const isFood = asked.goesOnAboutFood || isAboutFood(question);
     const diets = new Set(isFood ? store.listNewestRows(group, ownTermOf("diet")) : []);
-    const listChanges = (term: string) => listLatestChanges(group, term, asked, columns);
+    const listChanges = (term: string) => listLatest(group, term, asked, columns, MOST_CHANGES);
+    const asksMedicine = asksForMedicine(question);
     return {
       ...{ group, columns, ...words },
       spoken: compareKinds(group, question, columns),
@@ -253,9 +258,8 @@ export function createWordReader({
       /** Without these an answer may harm. */
       vital: new Set([
         ...(isFood ? listToldDiets(group, asked, columns, diets, words.isNamedAt) : []),
-        ...(asksForMedicine(question) || namesMedicine(group, question)
-          ? listChanges(MEDICINE_CHANGE_TERM)
-          : []),
+        ...(asksMedicine || namesMedicine(group, question) ? listChanges(MEDICINE_CHANGE_TERM) : []),
+        ...(asksMedicine ? listLatest(group, OWN_MEDICINE_TERM, asked, columns, MOST_TOLD_MEDICINES) : []),
       ]),
     };
   }

@@ -454,6 +454,31 @@ test.each(["chat", "memory"])(
   },
 );
 
+test.each([
+  "I take sertraline 50 mg in the morning. Can I have grapefruit juice with it?",
+  "I take metformin for my diabetes. Is a banana fine?",
+  "Ich nehme abends Ramipril. Darf ich in die Sauna?",
+])("who asks what goes with their medicines is reminded of what they said once: %s", async (content) => {
+  const mia = await register(cloud, `mia-${content.length}@example.org`);
+  for (const [id, text] of Object.entries({ content, other: "Which tyres fit my car in April?" })) {
+    const blob = JSON.stringify({ messages: [{ role: "user", content: text }] });
+    cloud.use(createConversations).save(mia.id, { id, tool: "dw-web", title: null, encrypted: false, blob });
+    cloud.use(createSensitiveChats).mark(mia.id, id);
+  }
+  await cloud.use(createRecall).settle();
+  for (const [question, told] of [
+    ["Which medicines do I take?", ["content"]],
+    ["Can I take ibuprofen with my medication?", ["content"]],
+    ["Welche Medikamente nehme ich?", ["content"]],
+    ["¿Qué medicamentos tomo?", ["content"]],
+    ["Write a card for my boss", []],
+    ["What should I pack for my trip?", []],
+  ] as const) {
+    const found = await cloud.use(createRecall).choose({ accountId: mia.id, question });
+    expect([question, found.map(({ id }) => id)]).toEqual([question, told]);
+  }
+});
+
 test("medicines go along with no question that names somebody or something of which only a dose was told", async () => {
   const ona = await register(cloud, "ona@example.org");
   const change = "My doctor prescribed sertraline for my depression.";
