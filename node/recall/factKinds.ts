@@ -3,6 +3,7 @@
  * model knows English only; by this table "Wo wohne ich?" finds "We moved to Ghent", and a question in one language what was
  * said in another.
  */
+import { KEPT_FOOD_RULES, keptFoodTermsOf } from "./keptFoods.ts";
 import {
   listTakenMedicines,
   MEDICINE_RULES,
@@ -473,6 +474,7 @@ export function kindTermsOf(passage: string): string[] {
     ...(kinds.some((kind) => CHANGING.includes(kind)) ? listChangedKinds(passage).map(newTermOf) : []),
     ...(diets.length > 0 ? [DIET_TERM] : []),
     ...(diets.some((one) => speaksOfSelf(one) && !OF_GUESTS.test(one)) ? [OWN_DIET_TERM] : []),
+    ...diets.filter((one) => !OF_GUESTS.test(one)).flatMap(keptFoodTermsOf),
     ...(tellsOfMedicineChange(passage) ? [MEDICINE_CHANGE_TERM] : []),
     ...(speaksOfSelf(passage) && namesTakenMedicine(passage) ? [OWN_MEDICINE_TERM] : []),
     ...listTakenMedicines(passage).flatMap(indexTermsOf).map(medicineTermOf),
@@ -484,6 +486,7 @@ export function kindTermsOf(passage: string): string[] {
 export const KIND_RULES = [
   ...Object.values(WORDS),
   ...Object.values(CHANGE_WORDS),
+  ...KEPT_FOOD_RULES,
   ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB, ...MEDICINE_RULES],
   ...[
     TELLS_TRIP,

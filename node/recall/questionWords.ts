@@ -17,6 +17,7 @@ import {
   speaksOfSelf,
   termOf,
 } from "./factKinds.ts";
+import { KEPT_FOOD_TERMS } from "./keptFoods.ts";
 import type { PassageStore } from "./passageStore.ts";
 import { MOST_PASSAGES } from "./passages.ts";
 import type { TextColumns, TextTable } from "./textTable.ts";
@@ -48,8 +49,8 @@ const MOST_TOLD_DIETS = 6;
 const MOST_BESIDES = 3;
 /** Chats that say that the asked thing is another one now: the latest, and one that only seems to say so. */
 const MOST_CHANGES = 3;
-/** Chats that name a medicine which their user takes. Many people take several. */
-const MOST_TOLD_MEDICINES = 6;
+/** Chats that name a medicine which somebody takes; many can be about the same one. */
+const MOST_TOLD_MEDICINES = 12;
 /** What a name tells at least; "Sunday" tells less. */
 const NAME = 0.7;
 
@@ -209,7 +210,8 @@ export function createWordReader({
 
   /**
    * The last that say what somebody can't eat. A recipe is "vegan" too, so those about their user come first. But whoever cooks for
-   * a living asks about another guest each day: the family's own go along besides, and those of whom the question names.
+   * a living asks about another guest each day: the family's own go along besides, the last of each food, and those of whom the
+   * question names.
    */
   function listToldDiets(
     group: string,
@@ -219,16 +221,18 @@ export function createWordReader({
     isNamedAt: (place: number) => boolean,
   ): number[] {
     const placeOf = (row: number) => placeOfKey.get(Math.floor(row / MOST_PASSAGES)) ?? texts.length;
-    const told = store.listNewestRows(group, DIET_TERM).filter((row) => {
+    const isThere = (row: number) => {
       const text = texts[placeOf(row)];
-      return text && !except?.has(text.id);
-    });
+      return text !== undefined && !except?.has(text.id);
+    };
+    const told = store.listNewestRows(group, DIET_TERM).filter(isThere);
     const isOwn = (row: number) => diets.has(row);
     const ofFamily = new Set(store.listNewestRows(group, OWN_DIET_TERM));
     const isNamed = (row: number) => isNamedAt((starts[placeOf(row)] ?? 0) + (row % MOST_PASSAGES));
     return [
       ...[...told.filter(isOwn), ...told.filter((row) => !isOwn(row))].slice(0, MOST_TOLD_DIETS),
       ...told.filter((row) => ofFamily.has(row)).slice(0, MOST_BESIDES),
+      ...KEPT_FOOD_TERMS.flatMap((term) => store.listNewestRows(group, term).find(isThere) ?? []),
       ...told.filter(isNamed).slice(0, MOST_BESIDES),
     ];
   }

@@ -437,6 +437,19 @@ test("recipes take no place of an allergy that was told in a chat", async () => 
   expect(found.slice(0, 6).map(({ id }) => id)).toContain("school");
 });
 
+test.each([
+  "I'm vegetarian. What can I cook for dinner with",
+  "Does my son have an allergy to",
+  "Which cookies are safe for a nut allergy beside",
+])("an allergy that was told once outlasts a month of: %s …", async (asked) => {
+  await enter(asked, "school", ["Theo is allergic to cashews. What do I tell his school?"]);
+  for (const [at, food] of "rice beans pasta lentils corn leeks kale bread soup salad".split(" ").entries())
+    await enter(asked, `dinner ${at}`, [`${asked} ${food}?`]);
+  const text = "Which cake should I bake for the party?";
+  const found = await index.choose({ groups: [asked], text, originOf: () => "said" });
+  expect(found.flatMap(({ id, isVital }) => (isVital ? id : []))).toContain("school");
+});
+
 test("who cooks for guests all week still has the allergies of the family, and of a guest whom the question names", async () => {
   await enter("cook", "school", ["My son Theo is allergic to peanuts. What do I tell his school?"]);
   await enter("cook", "regular", ["Mrs Kaya is allergic to shellfish. What can I cook for her on Friday?"]);
