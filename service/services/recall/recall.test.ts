@@ -160,6 +160,22 @@ test("a program finds what is near its question, and nothing sensitive that it d
   expect(await find("Did the user buy a new car?")).toContain("blue Niro");
   expect(await find("What does the user drink?")).not.toContain("sertraline");
   expect(await find("Is wine dangerous with sertraline?")).toContain("sertraline");
+  expect(await find("the user's medication")).toContain("sertraline");
+});
+
+test("a program that asks for an allergy hears of it, however often it was asked about since", async () => {
+  const nia = await register(cloud, "nia@example.org");
+  const asked =
+    "cake jam bread soup pasta pesto rice salad stew tofu curry pizza toast muesli sushi tapas".split(" ");
+  const told = "Theo is allergic to cashews. What do I tell his school?";
+  for (const content of [told, ...asked.map((food) => `Is ${food} bad for Theo's allergy?`)]) {
+    const blob = JSON.stringify({ messages: [{ role: "user", content }] });
+    const chat = { id: content, tool: "dw-web", title: null, encrypted: false, blob };
+    cloud.use(createConversations).save(nia.id, chat);
+  }
+  await cloud.use(createRecall).settle();
+  const found = await cloud.use(createRecall).searchForProgram(nia.id, "Theo's allergy");
+  expect(found.map(({ id }) => id)).toContain(told);
 });
 
 test("of a chat that turned to something delicate, a question about the rest takes only the rest along", async () => {

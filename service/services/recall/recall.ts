@@ -11,7 +11,12 @@
  */
 
 import type { Passage } from "#node/recall/choosePassages.ts";
-import { asksForPersonAlone, isAboutFood, listChangingKinds } from "#node/recall/factKinds.ts";
+import {
+  asksForMedicine,
+  asksForPersonAlone,
+  isAboutFood,
+  listChangingKinds,
+} from "#node/recall/factKinds.ts";
 import { createMedicineTest } from "#node/recall/medicines.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { SENSITIVE } from "#node/recall/sensitiveMatters.ts";
@@ -113,6 +118,11 @@ const MOST_UPDATED = 16;
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
 const MOST_LATEST = 60;
+/** A program asks for "the user's medication" where its user would ask for "my medication". Of all else, it is told less. */
+function readProgramQuestion(query: string): string {
+  const own = query.replace(/\b(?:the )?user(['’]s)?\b/gi, (_, owns?: string) => (owns ? "my" : "I"));
+  return asksForMedicine(own) ? own : query;
+}
 
 const isPartOf = (text: string, kind: RecallKind, passages: readonly string[]): boolean =>
   kind === "source" && text !== passages.join("\n");
@@ -445,7 +455,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
       const heldBack = localConversations.listTexts(accountId);
       const [found, clear] = await Promise.all([
         index.find({ groups, text: query, except: heldBack, limit: PROGRAM_RESULTS }),
-        recall.choose({ accountId, question: query, memories: PROGRAM_RESULTS }),
+        recall.choose({ accountId, question: readProgramQuestion(query), memories: PROGRAM_RESULTS }),
       ]);
       const isSensitiveChat = sensitiveChats.createTest(accountId);
       const isHarmless = (passage: Passage) => {
@@ -461,10 +471,12 @@ export function createRecall({ db, now, use }: ServiceContext) {
             ? await open(kindOf(passage), passage.id)
             : clear.filter(({ id }) => id === passage.id)),
         );
+      // Many a later question about an allergy is more like this one than the chat that told of it.
+      const missed = clear.filter(({ id }) => !found.some((passage) => passage.id === id));
       const isNever = policies.createNeverTest(accountId);
       return hideNamed(
         accountId,
-        opened.filter(
+        [...opened, ...missed].filter(
           ({ kind, id, title, text }) => !isNever(`${title}\n${text}`, kind === "memory" ? topicsOf(id) : []),
         ),
       );
