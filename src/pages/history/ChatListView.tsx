@@ -100,7 +100,7 @@ export default function ChatListView() {
   const { filters, changeFilters, projectId } = useHistoryFilters();
   const [semantic, setSemantic] = useState(false);
   const list = useHistoryList({ filters, semantic, projectId });
-  const deletion = useDeletion();
+  const deletion = useDeletion(() => void list.loadMore());
   const { selection, deletingMany, deletedIds } = deletion;
   const [selecting, setSelecting] = useState(false);
   const [selectError, setSelectError] = useState("");
@@ -153,9 +153,6 @@ export default function ChatListView() {
       setSelectError(errorText(failure, "The rest of the list could not be loaded"));
     }
     setSelecting(false);
-  }
-  async function deleteSelectedConversations() {
-    if (await deletion.deleteMany(selectedIds)) await list.loadMore();
   }
 
   return (
@@ -214,8 +211,13 @@ export default function ChatListView() {
             >
               Select all filtered conversations
             </Checkbox>
-            {selectedIds.length > 0 && (
-              <Button variant="danger" small busy={deletingMany} onClick={deleteSelectedConversations}>
+            {(selectedIds.length > 0 || deletingMany) && (
+              <Button
+                variant="danger"
+                small
+                busy={deletingMany}
+                onClick={() => deletion.deleteMany(selectedIds)}
+              >
                 Delete selected ({selectedIds.length.toLocaleString()})
               </Button>
             )}

@@ -154,6 +154,23 @@ describe("the list", () => {
     expect(await storedTitles()).toEqual([]);
   });
 
+  it("shows a deletion of many to whoever comes back from another page, and asks there what memory shall forget", async () => {
+    learn("a", "The joists are oak.");
+    const letGo = service.hold("DELETE /v1/threads");
+    const { unmount } = renderPage(<ChatListView />);
+    await userEvent.click(await screen.findByLabelText("Select all filtered conversations"));
+    await press("Delete selected (3)");
+    await userEvent.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
+    await screen.findByText("Deleting 3…");
+    unmount();
+    renderPage(<ChatListView />);
+    await screen.findByText("Deleting 3…");
+    letGo();
+    await screen.findByText("Forget what was learned from them, too?");
+    await press("Keep");
+    await screen.findByText("Nothing here yet.");
+  });
+
   it("asks whether memory shall forget what it learned from a deleted conversation", async () => {
     learn("a", "The joists are oak.");
     renderPage(<ChatListView />);
