@@ -18,6 +18,7 @@ import { findAffordable, type KeyedCandidate, leaveOutBlocked, listReachable } f
 import { explainBreach } from "./refusals.ts";
 import { findUnreadable, isPrivateEnough } from "./routing/fittingModels.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
+import { CHAT_PURPOSES } from "./steps/policyPre.ts";
 import type { Route } from "./steps/route.ts";
 import type { Turn } from "./types.ts";
 
@@ -75,7 +76,7 @@ function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expens
 }
 
 /** The chat's pages, and the window, which asks at the gateway. */
-const ASKS_USER: readonly Turn["purpose"][] = ["chat", "gateway"];
+const ASKS_USER = [...CHAT_PURPOSES, "gateway"];
 
 /** Until a key that others ask with too is looked at again. */
 const PAUSE_MS = 1_000;
