@@ -5,6 +5,7 @@
 import { modeWithoutChoice } from "../theme/colorScheme.ts";
 import { customThemeVariables, findCustomTheme, wearScheme } from "../theme/customThemes.ts";
 import { THEME_KEYS } from "../theme/keys.ts";
+import { explainOldBrowser } from "./oldBrowser.ts";
 
 declare const __VERSION__: string;
 
@@ -41,4 +42,5 @@ try {
 } catch {
   // The page starts in its default look.
 }
+explainOldBrowser();
 purgeEarlierReleases().catch(() => {});
