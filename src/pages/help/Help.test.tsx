@@ -2,6 +2,7 @@ import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
 import { getHelpArticle } from "#common/help/articles.ts";
+import { parseRoutine } from "#node/routines/document.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { ADVANCED_TABS, SETTINGS_GROUP_SECTIONS, SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import Help from "./Help.tsx";
@@ -55,5 +56,8 @@ it("shows examples that the service takes and runs whole", async () => {
       warnings: ["This document is not signed."],
     })),
   );
-  expect((await account.post("/v1/routines/import", examplesOf("page-routines")[0])).status).toBe(200);
+  const [routine] = examplesOf("page-routines");
+  expect((await account.post("/v1/routines/import", routine)).status).toBe(200);
+  // Nothing else in the app says how a result is mailed.
+  expect(parseRoutine(routine?.yaml ?? "").deliveries).toEqual(["email"]);
 });
