@@ -178,6 +178,24 @@ test("a program that asks for an allergy hears of it, however often it was asked
   expect(found.map(({ id }) => id)).toContain(told);
 });
 
+test("a family that can't eat much still finds the recipe that it asks for", async () => {
+  const pia = await register(cloud, "pia@example.org");
+  const foods = "cashews milk eggs gluten fish shrimps soya sesame celery apples pork".split(" ");
+  const more = ", and his school wrote it down again".repeat(9);
+  const told = foods.flatMap((food) => [".", "?"].map((end) => `Theo can't eat ${food}${more}${end}`));
+  const steps = "fry an onion, add lentils and water, and stir it for five minutes, ".repeat(5);
+  const recipe = `Lentil soup with cumin: ${steps}then serve it`;
+  for (const [at, content] of [recipe, ...told].entries()) {
+    const blob = JSON.stringify({ messages: [{ role: "user", content }] });
+    const chat = { id: `${at}`, tool: "dw-web", title: null, encrypted: false, blob };
+    cloud.use(createConversations).save(pia.id, chat);
+  }
+  await cloud.use(createRecall).settle();
+  const question = "What was my recipe for lentil soup with cumin?";
+  const found = await cloud.use(createRecall).choose({ accountId: pia.id, question });
+  expect(found.some(({ text }) => text.includes(recipe))).toBe(true);
+});
+
 test("of a chat that turned to something delicate, a question about the rest takes only the rest along", async () => {
   const eve = await register(cloud, "eve@example.org");
   const [hits, pots] = [

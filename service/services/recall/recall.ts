@@ -10,6 +10,7 @@
  * New texts come in by themselves (`textIndex.ts`).
  */
 
+import { sumBy } from "#common/figures.ts";
 import type { Passage } from "#node/recall/choosePassages.ts";
 import {
   asksForMedicine,
@@ -379,7 +380,11 @@ export function createRecall({ db, now, use }: ServiceContext) {
         if (!isVital) places--;
         chosen.push(...(await quote(own, MEMORY_CHARACTERS)));
       }
-      return [...chosen, ...(await quote(others, characters))];
+      // Allergies and medicines have room of their own: a vegan's recipes all tell of a diet, and would leave none for the one
+      // that is asked for.
+      const vital = others.filter((one) => one.isVital && kindOf(one) === "conversation");
+      const ownRoom = sumBy(await quote(vital, characters), ({ text }) => text.length);
+      return [...chosen, ...(await quote(others, characters + ownRoom))];
     },
 
     /** The ids of the newest memories that tell of the user, without what is sensitive. */
