@@ -213,7 +213,9 @@ function isInSeries(text: string, start: number, end: number): boolean {
   const row = ROW_BEHIND.exec(text.slice(end, end + ROW_REACH))?.[0] ?? "";
   const behind = row.split(" ").slice(1);
   const figures = [...before, ...text.slice(start, end).split(" "), ...behind].map(Number);
-  const isLong = [...before, ...behind].some((figure) => figure.length > 2);
+  const others = [...before, ...behind];
+  // One alone can be the room in front of somebody's number.
+  const isLong = others.length > 1 && others.some((figure) => figure.length > 2);
   return isLong && figures.every((figure, at) => figure > (figures[at - 1] ?? 0));
 }
 
