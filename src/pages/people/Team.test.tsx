@@ -82,6 +82,13 @@ test("a team's key is saved only once its vendor takes it", async () => {
   await expect.poll(async () => (await account.get(path)).body.keys).toMatchObject([{ label: null }]);
 });
 
+test("whoever invites others to a service on this computer reads that nobody elsewhere can join", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/teams", { name: "Family" });
+  renderPage(<Team />);
+  await screen.findByText(/^The invitation opens on this computer only/);
+});
+
 test("whoever is the last one by now doesn't leave the team unawares", async () => {
   const { account, cloud } = await startTestService();
   const ben = await register(cloud, "ben@example.org");

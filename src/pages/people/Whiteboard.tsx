@@ -19,6 +19,7 @@ import { GonePage } from "../../components/GonePage.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { UnsentText } from "../../components/UnsentText.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
+import { warnOfLocalLink } from "../../lib/thisComputer.ts";
 import { usePageName } from "../../lib/usePageName.ts";
 import { askOnBoard, createInviteLink, loadWhiteboard, renameWhiteboard } from "./whiteboards/api.ts";
 import { BlockArea } from "./whiteboards/BlockArea.tsx";
@@ -145,7 +146,8 @@ function OpenWhiteboard({ id }: { id: string }) {
             Invite link (24h, single-use): <code className="people-text">{inviteLink}</code>
             <p className="note">
               It is for somebody who has an account here. Whoever has none needs an invitation by mail: choose
-              Invite beside this whiteboard in <Link to="/app/whiteboards">your list</Link>.
+              Invite beside this whiteboard in <Link to="/app/whiteboards">your list</Link>.{" "}
+              {warnOfLocalLink(inviteLink)}
             </p>
           </Notice>
         )}

@@ -117,7 +117,8 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
           <a href={LOCAL_MAILS_LINK} target="_blank" rel="noreferrer">
             open its mails
           </a>{" "}
-          to pass an invitation on.
+          to pass an invitation on. Nobody elsewhere can open it until that service has a public address: its
+          guide for operators, docs/operating.md, says how it gets one.
         </p>
       )}
       <ul className="ruled-list">

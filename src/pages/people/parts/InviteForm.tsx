@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { isReadingRole } from "#common/people/teams.ts";
 import { Select } from "#ui/index.ts";
-import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
+import { InvitationNotes } from "./InvitationNotes.tsx";
 import { LineForm, type LineFormProps } from "./LineForm.tsx";
 
 interface InviteFormProps<Role extends string>
@@ -31,7 +31,7 @@ export function InviteForm<Role extends string>({ roles, submit, ...line }: Invi
           only read.
         </p>
       )}
-      <LocalMailNote />
+      <InvitationNotes />
     </>
   );
 }

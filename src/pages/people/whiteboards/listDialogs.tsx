@@ -4,6 +4,7 @@ import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
 import { AmountField, TextField } from "#ui/index.ts";
 import { useDraft, useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
+import { InvitationNotes } from "../parts/InvitationNotes.tsx";
 import { createWhiteboard, inviteGuest } from "./api.ts";
 
 const DEFAULT_CAP_USD = 10;
@@ -68,6 +69,7 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
         value={cap}
         onChange={(typed) => change({ cap: typed })}
       />
+      <InvitationNotes />
     </FormDialog>
   );
 }
