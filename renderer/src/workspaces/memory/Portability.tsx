@@ -5,7 +5,14 @@ import { describeLack, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
-import { type ClientError, historyBridge, type Payload, type Result } from "../../lib/bridge/index.ts";
+import {
+  ACCOUNT_UNREACHABLE,
+  accountBridge,
+  type ClientError,
+  historyBridge,
+  type Payload,
+  type Result,
+} from "../../lib/bridge/index.ts";
 import { removeFromChat } from "../../lib/chatDraft.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import { readTypedPhrase } from "../../onboarding/recoveryPhrase.ts";
@@ -146,7 +153,12 @@ export function Portability({
   const removeAll = async () => {
     const subject = tool ? `${toolLabel(tool)} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
+    const { state } = await accountBridge.getStatus().catch(() => ACCOUNT_UNREACHABLE);
     const kept =
+      // Whoever shares the window with somebody, and clears it on leaving, means their own.
+      (state === "signed-out" || state === "signing-in"
+        ? " Nobody is signed in, so those of everybody else who uses this window go too: sign in first to remove yours alone."
+        : "") +
       (isNarrowed ? " That includes those that your search and filters leave out of the list now." : "") +
       (isPaired ? " Your other devices keep theirs. What you say there from now on still comes here." : "") +
       (hasAccountCopies ? " Your account keeps the conversations that it has." : "") +

@@ -269,6 +269,20 @@ test("on a computer that is paired with none, the question before removing all s
   );
 });
 
+test("whoever removes all while nobody is signed in reads that everybody else's conversations go too", async () => {
+  const confirm = vi.fn(() => false);
+  answerQuestions(confirm);
+  fake.answer({
+    "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }),
+  });
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  const button = await screen.findByRole("button", { name: "Remove all local" });
+  await waitFor(() => expect(button).toHaveProperty("disabled", false));
+  await userEvent.click(button);
+  const warning = expect.stringContaining("those of everybody else who uses this window go too");
+  await waitFor(() => expect(confirm).toHaveBeenCalledWith(warning));
+});
+
 test("today's conversations tell the time, others the day", () => {
   const now = new Date(2026, 11, 18, 20, 0);
   expect(formatHistoryRowTime(new Date(2026, 11, 18, 9, 5).getTime(), now)).toContain("05");
