@@ -372,6 +372,30 @@ test("whoever restores an export under a new account finds all of it, and a know
   }
 });
 
+test("of two people who shared a window, each finds their own in its export, also under a new account", async () => {
+  const left = await startComputer();
+  const { vaultId } = await left.store.ensurePersonalVault();
+  const secrets = { ines: "My debts", rui: "My wages" };
+  const signIn = ({ account }: Computer, name: string, id = name) =>
+    Object.assign(account, { id, address: `${name}@example.org` });
+  for (const [name, prompt] of Object.entries(secrets)) {
+    signIn(left, name);
+    await left.shared.keep(secret(name, prompt), "private");
+  }
+  const file = join(left.dir, "saved.json");
+  await left.store.exportVault(vaultId, "plaintext", file);
+  for (const restoredBy of ["ines", undefined]) {
+    const fresh = await startComputer();
+    if (restoredBy) signIn(fresh, restoredBy, "new ines");
+    else fresh.account.id = undefined;
+    await fresh.shared.restoreExport(file);
+    for (const [name, prompt] of Object.entries(secrets)) {
+      signIn(fresh, name, `new ${name}`);
+      expect(await fresh.titles()).toEqual([prompt]);
+    }
+  }
+});
+
 test("a private chat that a readable export has brought is not listed twice once the vault is back", async () => {
   const [stolen, fresh] = [await startComputer(), await startComputer()];
   const { vaultId } = await stolen.store.ensurePersonalVault();

@@ -391,14 +391,20 @@ export function createSharedHistory({
         const keptOut = new Set<string>();
         const prepare = (exported: readonly TeskConversation[]) => {
           const present = findOwner();
+          const addresses = new Set<unknown>(
+            exported.flatMap(({ metadata }) => metadata?.[OWNER_ADDRESS] ?? []),
+          );
           // An account whose service was lost with the computer has a successor, which is to find them all.
-          const isOwned = exported.some((turn) => present && ownerOf(turn) === present);
+          const isOwned =
+            addresses.has(findAddress()) || exported.some((turn) => present && ownerOf(turn) === present);
+          // Of people who shared that computer, each finds their own private chats by their address, once they sign in.
+          const isOfSeveral = addresses.size > 1;
           return (turn: TeskConversation) => {
             if (known.has(UNWANTED + turn.id)) {
               keptOut.add(conversationOf(turn));
               return undefined;
             }
-            if (isOwned || !ownerOf(turn)) return turn;
+            if (isOwned || !ownerOf(turn) || (isOfSeveral && isPrivate(turn))) return turn;
             const owner = { [OWNER]: present, [OWNER_ADDRESS]: findAddress() };
             return { ...turn, metadata: { ...turn.metadata, ...owner } };
           };
