@@ -43,10 +43,20 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
       : html`<a href="${webOrigin}/login">Sign in</a>. Everybody else needs an invitation, which comes to this
           page after <a href="${webOrigin}/request-access">asking for access</a>.`;
 
-  const mail = ({ to, subject, text, link, at }: SentMail) => html`<hr />
-    <p class="note">${new Date(at).toLocaleString("en")} · ${to}</p>
+  const letter = ({ subject, text, link }: SentMail) => html`
     <p><strong>${subject}</strong><br />${text}</p>
     ${link && html`<p><a href="${link}">${link}</a></p>`}`;
+  /** Whoever looks for an invitation here is not to read another one's results unasked: it may be their present. */
+  const mail = (sent: SentMail) => html`<hr />
+    <p class="note">${new Date(sent.at).toLocaleString("en")} · ${sent.to}</p>
+    ${
+      sent.isOwn
+        ? html`<details>
+            <summary>Corvane's news for this person</summary>
+            ${letter(sent)}
+          </details>`
+        : letter(sent)
+    }`;
 
   const bug = ({ at, email, report }: StoredBugReport) => html`<hr />
     <p class="note">${new Date(at).toLocaleString("en")} · ${email} · ${report.severity.replace("_", " ")}</p>

@@ -20,7 +20,12 @@ export interface Mail {
   readonly path?: string;
 }
 
-export type SentMail = Mail & { readonly at: number; readonly link?: string };
+export type SentMail = Mail & {
+  readonly at: number;
+  readonly link?: string;
+  /** Its words are the receiver's own, such as a routine's result. */
+  readonly isOwn?: true;
+};
 
 const KEPT = 100;
 
@@ -59,7 +64,7 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
     return !outgoing.isOn || account.email_verified_at !== null || accounts.isOperator(account);
   }
 
-  function deliver(mail: Mail, senderId: string | null): void {
+  function deliver(mail: Mail & Pick<SentMail, "isOwn">, senderId: string | null): void {
     if (outgoing.isOn) {
       const { to, subject, text, path } = mail;
       outgoing.send({ to, subject, text: path ? `${text}\n\n${webOrigin}${path}` : text }, senderId);
@@ -120,7 +125,7 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
     sendToOwner(accountId: string, mail: Omit<Mail, "to">, warning = ""): boolean {
       const counted = `mails to ${accountId} ${warning}`;
       if (outgoing.isOn && limits.count(counted, TO_ITSELF, DAY_MINUTES) !== undefined) return false;
-      deliver({ ...mail, to: accounts.get(accountId).email }, null);
+      deliver({ ...mail, to: accounts.get(accountId).email, isOwn: true }, null);
       return true;
     },
 

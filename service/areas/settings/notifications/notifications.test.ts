@@ -5,7 +5,13 @@ import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
-import { register, startTestCloud, type TestAccount, type TestCloud } from "../../../testing/testCloud.ts";
+import {
+  register,
+  startTestCloud,
+  type TestAccount,
+  type TestCloud,
+  WEB,
+} from "../../../testing/testCloud.ts";
 
 const KIND_OF_TIER = { safety: "budget_alert", direct: "agent_approval", activity: "run_result" } as const;
 type Tier = keyof typeof KIND_OF_TIER;
@@ -166,6 +172,16 @@ test("activity is rolled up into one mail, at the digest's cadence", async () =>
   expect(digests()).toEqual([]);
   await pass(DAY_MS);
   expect(digests()).toMatchObject([{ subject: "Your digest: 2 updates", text: "News (2 times)" }]);
+});
+
+test("whoever looks for a link among the mails of a shared computer does not read another one's news", async () => {
+  notify("direct");
+  await account.post("/v1/auth/password-reset/request", { email: account.email });
+  const page = await (await cloud.request(WEB + cloud.localPath)).text();
+  const atOnce = page.replace(/<details>.*?<\/details>/gs, "");
+  expect(page).toContain("<strong>News</strong>");
+  expect(atOnce).not.toContain("<strong>News</strong>");
+  expect(atOnce).toMatch(/href="[^"]*password-reset/);
 });
 
 test("a new cadence holds for the digest that waits", async () => {
