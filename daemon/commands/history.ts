@@ -9,7 +9,7 @@ import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
-const MAX_CONTENT = 100_000;
+const MAX_CONTENT = 1_000_000;
 
 function filterOf(args: Args): HistoryFilter {
   const after = asRecord(args.after);

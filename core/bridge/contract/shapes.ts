@@ -56,11 +56,14 @@ export const SHARED_COMMAND_STATE_RESULT = object({
   events: array(object({ type: text(0, 64), surface: text(0, 16), at: optional(text(0, 40)) })),
 });
 
-/** What was said before a question, the oldest first. */
+/** Of a message in the history. Some ask about a whole book, and go on with it another day. */
+export const LONGEST_MESSAGE = 1_000_000;
+
+/** What was said before a question, the oldest first, and as long as the question may be. */
 export const EARLIER_MESSAGES = array(
   object({
     role: literal("user", "assistant"),
-    content: text(1, 100_000),
+    content: text(1),
     /** When it was written, where that is known. */
     at: optional(text(0, 50)),
   }),
@@ -92,7 +95,7 @@ export const historyDetail = object({
       /** The same on every device. Chats of earlier versions and of other programs have none. */
       id: optional(text(1, 128)),
       role: text(1, 30),
-      content: text(0, 100_000),
+      content: text(0, LONGEST_MESSAGE),
       timestamp: optional(text(0, 50)),
       /** It goes to no model with a later question, such as what the web chat said in private. */
       isPrivate: optional(boolean()),

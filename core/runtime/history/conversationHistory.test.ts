@@ -65,7 +65,7 @@ test("projects and previews get their defaults, lists are cut before empty entri
 });
 
 test("a private conversation says so when one of its messages is cut", async () => {
-  const messages = [{ role: "assistant", content: "x".repeat(150_000) }];
+  const messages = [{ role: "assistant", content: "x".repeat(1_500_000) }];
   const history = createConversationHistoryProvider(createTestClient({}).client, {
     checkRemovable: async () => undefined,
     remove: async () => 0,

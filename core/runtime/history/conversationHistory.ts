@@ -3,7 +3,7 @@
 import { CONVERSATION_DELETED, isAccountCopy, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord, clampNumber } from "#common/normalise.ts";
 import { mapYielding } from "#node/yielder.ts";
-import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
+import { historyDetail, historySummary, LONGEST_MESSAGE } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { ReplyOf, Unread } from "../daemonCommands.ts";
@@ -15,7 +15,6 @@ import type { SharedHistory } from "./sharedHistory.ts";
 type Page = Result<"history.list">;
 
 const MAX_MESSAGES = 500;
-const MAX_CONTENT = 100_000;
 const PAGE = 100;
 const UPLOAD_TIMEOUT_MS = 120_000;
 /** The account is asked first whether a team requires the conversation. */
@@ -32,7 +31,7 @@ const SUMMARY = {
 
 const isCut = (messages: readonly unknown[]) =>
   messages.length > MAX_MESSAGES ||
-  messages.some((message) => String(asRecord(message).content).length > MAX_CONTENT);
+  messages.some((message) => String(asRecord(message).content).length > LONGEST_MESSAGE);
 
 function pageOf({ conversations, stats, tools }: Unread<ReplyOf<"LIST_CONVERSATIONS">>): Page {
   const page = readReply("history.list", { conversations, tools }, { conversations: SUMMARY });

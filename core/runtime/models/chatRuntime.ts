@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "#common/normalise.ts";
+import { asRecord, asText, capList, clampNumber, cutText, isRecord, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import type { Message } from "#node/vendors/messages.ts";
@@ -46,7 +46,7 @@ function requestOf(params: Payload<"chat.send">) {
     prompt: cutText(params.prompt, TEXT_MAX),
     messages: capList(Array.isArray(params.messages) ? params.messages.slice(-100) : [], 100, (entry) => {
       const { role, content, at } = asRecord(entry);
-      const text = cutText(content, TEXT_MAX);
+      const text = asText(content);
       return text === ""
         ? undefined
         : {

@@ -177,10 +177,9 @@ export const findHome = ({ thread }: Pick<ChatState, "thread">): string | undefi
   thread.findLast(({ projectId, isUnsaved }) => projectId !== undefined && !isUnsaved)?.projectId;
 
 const MOST_MESSAGES = 100;
-const LONGEST_MESSAGE = 100_000;
 
 /**
- * As much of the thread as one turn can carry: the newest messages, and of each its beginning. Ahead of them stands the first
+ * As much of the thread as one turn can carry: the newest messages, each of them whole. Ahead of them stands the first
  * question with its answer, as "You are the game master" holds to the end. What was said in
  * private or for the session only goes nowhere else, and a command and what became of it are no conversation. A vendor
  * that has stopped an answer stops every later one too, as long as the question goes along. Who goes on in private has
@@ -204,7 +203,7 @@ export function earlierMessages({
       !isCommand(role === "user" ? entry : thread[at - 1]) &&
       !wasFiltered(role === "user" ? thread[at + 1] : entry);
     const mayGo = plane === towards ? !(staysHere && localModel) : plane === "cloud" && !staysHere;
-    const said = { content: content.slice(0, LONGEST_MESSAGE), ...(writtenAt && { at: writtenAt }) };
+    const said = { content, ...(writtenAt && { at: writtenAt }) };
     return !wasAsked || !content || !mayGo ? [] : { role, ...said };
   });
   return messages.length > MOST_MESSAGES

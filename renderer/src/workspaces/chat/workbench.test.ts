@@ -97,7 +97,8 @@ test("a thread of any length goes on", async () => {
   await sendChatTurn("Go on");
   const [{ messages }] = fake.sent("chat.send") as [{ messages: { content: string }[] }];
   expect(messages).toHaveLength(100);
-  expect(messages.at(-1)?.content).toHaveLength(100_000);
+  // Who asks for the next chapter of a long text goes on about its end.
+  expect(messages.at(-1)?.content).toHaveLength(200_000);
   expect(store.getState().error).toBe("");
 });
 
