@@ -493,14 +493,15 @@ test("what is typed while a task is being saved stays, and is saved by the next 
   await expect.poll(async () => (await read()).description).toBe("Count the geese and ducks");
 });
 
-test("a milestone's save keeps its other date, and what is typed meanwhile", async () => {
+test("a cycle's save keeps the type, its other date, and what is typed meanwhile", async () => {
   const { account, item, hold } = await startWithTask();
   renderPage(<WorkInsights />, { at: `/${item.project_id}`, path: ":projectId" });
   const name = await screen.findByLabelText("Name");
+  await userEvent.selectOptions(screen.getByLabelText("Type"), "Cycle");
   await userEvent.type(name, "Tide");
   await userEvent.type(screen.getByLabelText("Due"), "2031-05-05");
   await press("Save");
-  await screen.findByText(/^Milestone Tide.*due/);
+  await screen.findByText(/^Cycle Tide.*due/);
   expect(name).toHaveProperty("value", "");
 
   await userEvent.type(name, "Tide");
@@ -513,8 +514,22 @@ test("a milestone's save keeps its other date, and what is typed meanwhile", asy
   expect(name).toHaveProperty("value", "Tide two");
   const path = `${WORK}/projects/${item.project_id}/milestones`;
   expect((await account.get(path)).body.milestones).toMatchObject([
-    { name: "Tide", starts_at: "2031-05-01T00:00:00.000Z", due_at: "2031-05-05T00:00:00.000Z" },
+    { kind: "cycle", starts_at: "2031-05-01T00:00:00.000Z", due_at: "2031-05-05T00:00:00.000Z" },
   ]);
+});
+
+test("the tool of a new connection stays chosen for the next one", async () => {
+  const { item } = await startWithTask();
+  renderPage(<WorkSetup />, { at: `/${item.project_id}`, path: ":projectId" });
+  await screen.findByText("monday.com");
+  const tool = screen.getByLabelText("Tool");
+  await userEvent.selectOptions(tool, "monday.com");
+  await userEvent.type(screen.getByLabelText("Board id"), "7");
+  await userEvent.type(screen.getByLabelText(/^Token name/), "TEAM");
+  await press("Add connection");
+  await screen.findByText("not synced yet");
+  expect(tool).toHaveProperty("value", "monday");
+  expect(screen.getByLabelText("Board id")).toHaveProperty("value", "");
 });
 
 test("saved filters of the same name are replaced only after a question", async () => {

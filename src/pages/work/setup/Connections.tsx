@@ -40,7 +40,9 @@ interface ConnectionFormProps {
 }
 
 function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFormProps) {
-  const [draft, change, removeSent] = useFormDraft(`connection:${projectId}`, NEW_CONNECTION);
+  // The tool stays chosen after a connection was added, for the next one.
+  const [initial, setInitial] = useState(NEW_CONNECTION);
+  const [draft, change, removeSent] = useFormDraft(`connection:${projectId}`, initial);
   const { provider, config, tokenName } = draft;
   const adding = useReportedAction(onError, (failure) =>
     failureStatus(failure) === 400 ? failureText(failure, "Check the settings.") : workErrorMessage(failure),
@@ -55,6 +57,7 @@ function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFo
   const add = () =>
     adding.run(async () => {
       await api.createConnection(projectId, { provider, config, secret_ref: tokenName.trim() });
+      setInitial({ ...NEW_CONNECTION, provider });
       removeSent(draft);
       await onAdded();
     });

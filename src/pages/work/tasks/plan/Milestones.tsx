@@ -1,5 +1,5 @@
 /** The progress of milestones and cycles, and the form that gives one its dates. */
-import type { ChangeEvent } from "react";
+import { type ChangeEvent, useState } from "react";
 import type { WorkMilestone, WorkPlan } from "#common/api/work/tasks.ts";
 import { Button, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
@@ -24,7 +24,9 @@ interface MilestonesProps {
 }
 
 function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
-  const [fields, change, removeSent] = useFormDraft(`milestone:${projectId}`, EMPTY_FIELDS);
+  // The type stays after a save, for the next one.
+  const [initial, setInitial] = useState(EMPTY_FIELDS);
+  const [fields, change, removeSent] = useFormDraft(`milestone:${projectId}`, initial);
   const saving = useAction(
     explainStatus(400, "Check the name and make sure the start is not after the due date."),
   );
@@ -43,6 +45,7 @@ function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
         starts_at: startOfDay(fields.starts) ?? stored?.starts_at ?? null,
         due_at: startOfDay(fields.due) ?? stored?.due_at ?? null,
       });
+      setInitial({ ...EMPTY_FIELDS, kind });
       removeSent(fields);
       await onChanged();
     });
