@@ -518,8 +518,8 @@ test("a cycle's save keeps the type, its other date, and what is typed meanwhile
   ]);
 });
 
-test("the tool of a new connection stays chosen for the next one", async () => {
-  const { item } = await startWithTask();
+test("a new connection's tool stays chosen for the next one, and a failed import says why", async () => {
+  const { account, item, fail } = await startWithTask();
   renderPage(<WorkSetup />, { at: `/${item.project_id}`, path: ":projectId" });
   await screen.findByText("monday.com");
   const tool = screen.getByLabelText("Tool");
@@ -530,6 +530,13 @@ test("the tool of a new connection stays chosen for the next one", async () => {
   await screen.findByText("not synced yet");
   expect(tool).toHaveProperty("value", "monday");
   expect(screen.getByLabelText("Board id")).toHaveProperty("value", "");
+
+  await press("Import now from monday");
+  await screen.findByText(/^The server does not have an access token/);
+  const [{ id }] = (await account.get(`${WORK}/projects/${item.project_id}/connections`)).body.connections;
+  fail(`POST ${WORK}/connections/${id}/sync`, 409);
+  await press("Import now from monday");
+  await screen.findByText("That did not work.");
 });
 
 test("saved filters of the same name are replaced only after a question", async () => {

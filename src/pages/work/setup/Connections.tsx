@@ -3,12 +3,12 @@ import { useState } from "react";
 import type { TrackerProvider, WorkConnection } from "#common/api/work/setup.ts";
 import { Button, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { failureStatus, failureText } from "../../../lib/api/errors.ts";
+import { failureCode, failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { workManagementApi as api } from "../api.ts";
 import { Form, Section, SelectField, useReportedAction } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
-import { explainStatus, type Labels, workErrorMessage } from "../tasks/workItems.ts";
+import { type Labels, workErrorMessage } from "../tasks/workItems.ts";
 import { WritersOnly } from "../WritersOnly.tsx";
 import type { SetupSectionProps } from "./setupSection.ts";
 
@@ -98,7 +98,9 @@ export function Connections({ projectId, onNotice }: SetupSectionProps) {
   const loaded = useLoad(() => Promise.all([api.listProviders(), api.listConnections(projectId)]));
   const [providers = [], connections] = loaded.data ?? [];
   const [error, setError] = useState("");
-  const importing = useReportedAction(setError, explainStatus(409, NO_TOKEN));
+  const importing = useReportedAction(setError, (failure) =>
+    failureCode(failure) === "token_missing" ? NO_TOKEN : workErrorMessage(failure),
+  );
   const removing = useReportedAction(setError, workErrorMessage);
 
   const importNow = (id: string) =>
