@@ -11,7 +11,7 @@ import {
   Users,
 } from "lucide-react";
 import { useState } from "react";
-import { Button, Dialog, useAction } from "#ui/index.ts";
+import { Button, Dialog, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { IconLabel } from "../../IconLabel.tsx";
 import { installPack } from "../api.ts";
@@ -79,7 +79,7 @@ function QuickStartDialog({
   onClose(): void;
   onDone(name: string): void;
 }) {
-  const { title, description, packIds } = template;
+  const { icon, title, description, packIds } = template;
   const installing = useAction();
   async function setUp() {
     await Promise.all(packIds.map((id) => installPack(id)));
@@ -99,6 +99,7 @@ function QuickStartDialog({
   return (
     <Dialog open onOpenChange={onClose} size="sm" title={title} description={description} foot={foot}>
       <div className="stack">
+        <SvgIcon of={icon} />
         <p className="note">
           {packIds.length > 0 ? `Installs: ${packIds.join(", ")}` : "No packs — starts with a clean slate."}
         </p>
