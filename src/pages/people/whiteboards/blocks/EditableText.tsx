@@ -34,6 +34,16 @@ export interface EditableTextProps {
 // biome-ignore lint/performance/useDomNodeTextContent: only the rendered text has the line breaks
 const readText = (element: HTMLElement) => (element.innerText ?? element.textContent).replace(/\n$/, "");
 
+/** Firefox before version 136 has no editable plain text. There, a paste has to be made plain. */
+function canEditPlainText(): boolean {
+  try {
+    document.createElement("span").contentEditable = "plaintext-only";
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** This page, as the writer of what is typed in it. */
 export const writer: Writer = { id: randomId().slice(0, 8), written: 0 };
 
@@ -52,6 +62,7 @@ export function EditableText({
   /** `seen` is the stored text that the user is changing to `typed`. */
   const edit = useRef({ typed: NOTHING, seen: NOTHING, isComposing: false });
   const [history] = useState(createTextHistory);
+  const [isPlain] = useState(canEditPlainText);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Counts the edits that have ended: then the field shows what became of its text. */
   const [endedEdits, setEndedEdits] = useState(0);
@@ -112,7 +123,13 @@ export function EditableText({
       aria-multiline={multiline}
       aria-readonly={readOnly}
       data-placeholder={label}
-      contentEditable={!readOnly && "plaintext-only"}
+      contentEditable={!readOnly && (isPlain ? "plaintext-only" : true)}
+      onPaste={(event) => {
+        const text = !isPlain && !readOnly && event.clipboardData.getData("text/plain");
+        if (!text) return;
+        event.preventDefault();
+        document.execCommand("insertText", false, text);
+      }}
       onInput={({ currentTarget }) => {
         const text = readText(currentTarget);
         edit.current.typed = writeWords(edit.current.typed, text, writer, findCaret(currentTarget));
