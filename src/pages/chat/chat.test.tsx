@@ -271,6 +271,16 @@ describe("the advanced composer", () => {
     }
   });
 
+  test("an address that names an answer by its place opens that answer's trace", async () => {
+    chat.open();
+    await chat.ask("Hello");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const id = await chat.thread();
+    cleanup();
+    chat.open(`?thread=${id}&trace=0`);
+    await waitFor(() => expect(localStorage.getItem("dw_rightrail_open")).toBe("1"));
+  });
+
   test("an earlier chat says that its next question takes it to another project, and can stay in its own", async () => {
     const farm = (await chat.account.post("/v1/projects", { title: "Farm" })).body.project.id;
     const house = (await chat.account.post("/v1/projects", { title: "House" })).body.project.id;

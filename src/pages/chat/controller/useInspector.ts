@@ -16,6 +16,10 @@ const liveTrace = (stages: readonly TraceStage[]) => ({
 export const traceParamOf = (message: ChatMessage): string | undefined =>
   message.id ?? message.turn_idx?.toString();
 
+/** An answer may also be named by its place in the conversation, as in earlier addresses. */
+const isNamedBy = (param: string, message: ChatMessage): boolean =>
+  [traceParamOf(message), message.turn_idx?.toString()].includes(param);
+
 export function useToggleTrace(): () => void {
   const rail = useRightRail();
   const conversation = useConversation();
@@ -45,7 +49,7 @@ export function useInspector(): void {
 
   const wanted = useSearchParams()[0].get("trace");
   const named = useConversationState(({ messages }) =>
-    wanted === null ? undefined : messages.find((message) => traceParamOf(message) === wanted),
+    wanted === null ? undefined : messages.find((message) => isNamedBy(wanted, message)),
   );
   const handled = useRef<string | null>(null);
   useEffect(() => {
