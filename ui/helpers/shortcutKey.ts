@@ -6,3 +6,7 @@ export function shortcutKey({ key, code = "" }: { readonly key: string; readonly
   if (/^[ -~\p{sc=Latin}]/u.test(key)) return key.toLowerCase();
   return code === "Comma" ? "," : (/^Key([A-Z])$/.exec(code)?.[1] ?? key).toLowerCase();
 }
+
+/** Ctrl or Cmd with the key. With Shift it is another shortcut, which browsers have for themselves. */
+export const isShortcut = (event: KeyboardEvent, key: string): boolean =>
+  (event.ctrlKey || event.metaKey) && !event.shiftKey && shortcutKey(event) === key;

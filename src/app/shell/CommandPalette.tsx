@@ -3,7 +3,7 @@
 import { useEffect, useReducer, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { foldText } from "#common/foldText.ts";
-import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
+import { isShortcut } from "#ui/helpers/shortcutKey.ts";
 import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "#ui/index.ts";
 import { restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
@@ -37,7 +37,7 @@ export function CommandPalette() {
   useWindowEvent("toggle-cmd-palette", toggle);
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
     // A page with a search of its own has taken the keys before they reach the window.
-    if (event.defaultPrevented || shortcutKey(event) !== "k" || !(event.ctrlKey || event.metaKey)) return;
+    if (event.defaultPrevented || !isShortcut(event, "k")) return;
     event.preventDefault();
     toggle();
   });

@@ -11,7 +11,7 @@ import {
   TEXT_KIND,
 } from "#common/dwp/artifactForm.ts";
 import { copyBuiltIn, hasMetaBlock, listKeysWithoutField } from "#common/dwp/readArtifact.ts";
-import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
+import { isShortcut } from "#ui/helpers/shortcutKey.ts";
 import {
   AlertLine,
   Button,
@@ -142,7 +142,7 @@ export default function ArtifactEditor() {
     }
   }
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
-    if (shortcutKey(event) !== "s" || event.shiftKey || !(event.ctrlKey || event.metaKey)) return;
+    if (!isShortcut(event, "s")) return;
     event.preventDefault();
     if (canSave) void saving.run(save);
   });

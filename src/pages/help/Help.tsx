@@ -1,6 +1,6 @@
 /** Help & Guides: the table of contents, the search, and the open article. */
 import { pluralize } from "#common/text.ts";
-import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
+import { isShortcut } from "#ui/helpers/shortcutKey.ts";
 import "./help.css";
 import { PanelLeft, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
@@ -31,7 +31,7 @@ export default function Help() {
   useEffect(() => {
     // On the document, this hears the keys before the command palette does on the window.
     const focusSearch = (event: KeyboardEvent) => {
-      if (shortcutKey(event) !== "k" || !(event.ctrlKey || event.metaKey)) return;
+      if (!isShortcut(event, "k")) return;
       event.preventDefault();
       searchField.current?.focus();
     };
