@@ -394,14 +394,18 @@ describe("the viewer", () => {
     };
     service.cloud
       .use(createConversationTurns)
-      .record(service.account.id, "a/b", { turnIndex: 0, snapshot, trace: { latency_ms: 7 } });
+      .record(service.account.id, "a/b", {
+        turnIndex: 0,
+        snapshot,
+        trace: { cost_usd: 0.000042, latency_ms: 7 },
+      });
     learn("a/b", "The floor is oak.");
     open();
     await screen.findByText("Sage · OpenAI · gpt · ~$0.5000");
     await screen.findByRole("button", { name: "Undo: The floor is oak." });
     expect(service.requests.join()).not.toContain("trace");
     await press("Show execution trace ↓");
-    await screen.findByText("latency: 7ms");
+    await screen.findByText("cost: $0.000042 latency: 7ms");
     expect(screen.getByText("Continue in Corvane →").getAttribute("href")).toBe("/app/chat?thread=a%2Fb");
   });
 

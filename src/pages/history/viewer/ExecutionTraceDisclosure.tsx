@@ -17,7 +17,8 @@ function TraceLines({ trace }: { trace: ConversationTrace }) {
   const lines = [
     model && `model: ${model}`,
     vendor && `vendor: ${vendorLabel(vendor)}`,
-    cost_usd != null && `cost: ${formatFixedUsd(cost_usd)}`,
+    // Small models' answers cost less than the usual four decimals can tell.
+    cost_usd != null && `cost: ${formatFixedUsd(cost_usd, 6)}`,
     latency_ms != null && `latency: ${latency_ms}ms`,
     tokens_in != null && `tokens in/out: ${tokens_in} / ${tokens_out}`,
     cache_hit && "cache hit",
