@@ -13,7 +13,8 @@ export const NOTIFICATION_TIERS: readonly TierDescription[] = [
   {
     id: "safety",
     label: "Safety",
-    description: "Critical alerts — budgets at their warning level or limit. Always delivered.",
+    description:
+      "Critical alerts — account security, and budgets at their warning level or limit. Always delivered.",
     locked: true,
   },
   {
@@ -24,7 +25,8 @@ export const NOTIFICATION_TIERS: readonly TierDescription[] = [
   {
     id: "activity",
     label: "Activity",
-    description: "Results of routines, agents and tasks, and rule escalations.",
+    description:
+      "Results of routines, agents and tasks, what others do with your tasks, and rule escalations.",
   },
   { id: "digest", label: "Digest", description: "Daily or weekly email rollup of activity." },
 ];
