@@ -87,7 +87,7 @@ export default function Sources() {
         <EmptyPanel
           icon={Library}
           title="No sources yet"
-          text="Add a web page or paste text — your AI will reference it when relevant."
+          text="Add a web page, PDF, or paste text — your AI will reference it when relevant."
         >
           <Button onClick={() => setAdding(true)}>Add your first source</Button>
         </EmptyPanel>
