@@ -1,5 +1,5 @@
 /** The composer names the model that the next question goes to. */
-import { fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../../dev/answers.ts";
 import { createFakeBridge } from "../../../../dev/fakeBridge.ts";
@@ -39,3 +39,30 @@ test.each([true, false])(
     expect(sent(isPrivate ? "primaryStage.setProviderChoice" : "models.select")).toHaveLength(1);
   },
 );
+
+test("an unsaved fallback chain outlasts a new reading of the models, until another device changes the chain", async () => {
+  const { bridge } = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  const given = { onActiveChange: () => {}, onPick: () => {}, isPrivate: false };
+  const draw = (revision: string) => (
+    <ModelSwitcher {...given} localModel={undefined} keptModel={undefined} revision={revision} />
+  );
+  const { rerender } = render(draw("1"));
+  const chain = async () => {
+    const star = await screen.findByRole("button", { name: "Save Mistral Large" });
+    // It rests while the models are read.
+    await waitFor(() => expect(star).toHaveProperty("disabled", false));
+    return screen.getAllByRole("button", { name: /from fallbacks$/ }).map(({ ariaLabel }) => ariaLabel);
+  };
+  const small = "Remove Mistral Small from fallbacks";
+
+  fireEvent.click(await screen.findByRole("button", { name: "Model: Mistral Large" }));
+  expect(await chain()).toEqual([small]);
+  fireEvent.click(screen.getByRole("button", { name: "Add Claude Sonnet to fallback chain" }));
+  rerender(draw("2"));
+  expect(await chain()).toEqual([small, "Remove Claude Sonnet from fallbacks"]);
+
+  await bridge.models?.setFallbacks({ models: [{ vendor: "google", modelId: "gemini-pro" }] });
+  rerender(draw("3"));
+  expect(await chain()).toEqual(["Remove Gemini Pro from fallbacks"]);
+});

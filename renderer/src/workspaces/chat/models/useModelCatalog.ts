@@ -1,6 +1,7 @@
 /** The catalogue on screen, and the changes to it: one at a time, each taking over only what the account answered. */
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useContext, useEffect, useMemo, useRef, useState } from "react";
 import { errorText, useLoad } from "#ui/index.ts";
+import { AccountChanges } from "../../../app/shellState.ts";
 import { modelsBridge, primaryStageBridge, type Result } from "../../../lib/bridge/index.ts";
 import { type CatalogModel, type DesktopModelCatalog, type ModelChoice, modelKey } from "./catalog.ts";
 
@@ -48,16 +49,15 @@ export function useModelCatalog({
   const [error, setError] = useState("");
   /** Names the running change: "select:…", "favorite:…" or "fallbacks". */
   const [busyKey, setBusyKey] = useState("");
-  const [chain, setChain] = useState<readonly ModelChoice[]>([]);
+  /** The fallback chain as the user has changed it, until it is saved. */
+  const [unsaved, setUnsaved] = useState<{ over: string; chain: readonly ModelChoice[] }>();
   const running = useRef(false);
 
   const load = useCallback(async () => {
     setLoading(true);
     setError("");
     try {
-      const loaded = await modelsBridge.list();
-      setCatalog(loaded);
-      setChain(loaded.fallbacks ?? []);
+      setCatalog(await modelsBridge.list());
     } catch (failure) {
       setError(errorText(failure));
     }
@@ -80,6 +80,14 @@ export function useModelCatalog({
     running.current = false;
     setBusyKey("");
   }
+
+  const stored = catalog?.fallbacks ?? [];
+  // Changes outlast a new reading of the chain, unless it was changed elsewhere too, or is another account's.
+  const over = JSON.stringify([useContext(AccountChanges), stored.map(modelKey)]);
+  const chain = (unsaved?.over === over ? unsaved.chain : stored).filter(
+    // No model stands in for itself.
+    (entry) => !catalog?.selected || modelKey(entry) !== modelKey(catalog.selected),
+  );
 
   const selected = isPrivate ? privateChoice.data : catalog?.selected;
   const staying = keptModel ?? (isPrivate || selected ? undefined : localModel);
@@ -121,7 +129,6 @@ export function useModelCatalog({
         }
         const answer = await modelsBridge.select(model);
         onPick();
-        setChain((before) => before.filter((entry) => modelKey(entry) !== modelKey(model)));
         onSelected();
         return { selected: answer.selected, source: answer.synced ? "cloud" : "cache" };
       }),
@@ -139,11 +146,11 @@ export function useModelCatalog({
       })),
 
     chain,
-    setChain,
+    setChain: (next: readonly ModelChoice[]) => setUnsaved({ over, chain: next }),
     saveChain: () =>
       change("fallbacks", async () => {
         const { fallbacks } = await modelsBridge.setFallbacks(chain);
-        setChain(fallbacks);
+        setUnsaved(undefined);
         return { fallbacks };
       }),
   };
