@@ -4,7 +4,7 @@ import { writeCutLine } from "#common/chat/cutNotes.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { earlierMessages } from "./chatState.ts";
 import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
-import { loadChatPrefs } from "./preferences.ts";
+import { CHAT_STRATEGIES, loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
 import { SpendingError, spendingApi } from "./spending/api.ts";
 import { createEstimateRequester, localCostEstimate } from "./spending/estimate.ts";
@@ -136,6 +136,13 @@ test("tells expected and actual costs", () => {
     more: true,
   });
   expect(told(0.11).more).toBe(false);
+});
+
+test("the expected cost counts as many answers as the strategy's own note says", () => {
+  for (const { id, note } of CHAT_STRATEGIES) {
+    const { max_output_tokens } = localCostEstimate({ prompt: "ab", strategy: id, model: null });
+    expect(max_output_tokens / 1_024, id).toBe(Number(/about (\d+) times/.exec(note)?.[1] ?? 1));
+  }
 });
 
 test("the figures under an answer", () => {

@@ -1,4 +1,5 @@
 /** What the next message is expected to cost: asked of the service, or worked out here. */
+import { countCalls } from "#common/chat/modeCalls.ts";
 import type { CatalogModel } from "../models/catalog.ts";
 import type { ChatStrategy } from "../preferences.ts";
 import type { CostEstimate, EstimateInput, SpendingApi } from "./api.ts";
@@ -72,8 +73,6 @@ export function createEstimateRequester({
 const CHARACTERS_PER_TOKEN = 4;
 /** As much as files and earlier conversations usually bring along. */
 const CONTEXT_CHARACTERS = 8_000;
-/** How many answers each strategy pays for. */
-const ANSWERS: Record<ChatStrategy, number> = { single: 1, compare: 5, debate: 10, council: 5 };
 
 export function localCostEstimate({
   prompt = "",
@@ -89,7 +88,7 @@ export function localCostEstimate({
   strategy?: ChatStrategy;
   model: CatalogModel | null;
 }): CostEstimate {
-  const answers = ANSWERS[strategy];
+  const answers = countCalls(strategy);
   const maxOutputTokens = 1_024 * answers;
   const characters = earlier.reduce((sum, { content }) => sum + content.length, prompt.length);
   // Of a longer chat, the model gets as much as it can read.
