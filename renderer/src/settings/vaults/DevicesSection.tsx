@@ -130,6 +130,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
             <div>
               <strong>{device.label}</strong>
               {device.lastSeenAt && <small>Last seen {formatDateTime(device.lastSeenAt)}</small>}
+              {!device.lastSeenAt && !device.doubt && <small>Not seen yet</small>}
               {device.doubt && <p className="note">{DOUBTS[device.doubt]}</p>}
             </div>
             {!device.label.endsWith("(this device)") && (
