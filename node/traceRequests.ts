@@ -2,6 +2,7 @@
 
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { isLoopbackHost } from "./privateAddress.ts";
+import { readBody } from "./vendors/longBody.ts";
 import type { Fetch } from "./wayOut.ts";
 
 export type Plane = "private" | "cloud";
@@ -102,7 +103,8 @@ export function createTracedFetch({
     const url = destinationOf(request?.url ?? String(input));
     if (!url) return fetchImpl(input, init);
     await admit?.();
-    const preview = typeof init?.body === "string" ? describeBody(init.body) : undefined;
+    const body = readBody(init?.body);
+    const preview = body && describeBody(body);
     const { id } = ledger.record({
       ...recordOf(url, init?.method ?? request?.method ?? "GET", options),
       ...(preview && { preview }),

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { createTracedFetch, previewPrompt } from "#node/traceRequests.ts";
+import { prepareBody, writeJson } from "#node/vendors/longBody.ts";
 import { createTraceLedger } from "./traceLedger.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ledger-"));
@@ -83,6 +84,17 @@ test("requests pass through untouched and are recorded before they are sent", as
     "c.test POST /stream 204",
     "b.test:8443 PUT /put 204",
   ]);
+});
+
+test("a question with a whole book in it is listed with what it asks, and arrives whole", async () => {
+  const ledger = createTraceLedger();
+  const fetchImpl = async (_: unknown, init?: RequestInit) => new Response(init?.body);
+  const traced = createTracedFetch({ ledger, fetchImpl });
+  const messages = [{ content: "Geese. ".repeat(50_000) }, { content: "How does it end?" }];
+  const { init } = await prepareBody(await writeJson({ messages }));
+  const response = await traced("https://a.test/v1/messages", { method: "POST", ...init });
+  expect(await response.json()).toEqual({ messages });
+  expect(ledger.list()[0]?.preview).toMatch(/^How does it end\? \[and 350,000 characters of/);
 });
 
 test.each([

@@ -50,6 +50,16 @@ export async function writeJson(value: unknown): Promise<Body> {
   return encode(list());
 }
 
+/** The pieces of each long body, by the stream that sends them. */
+const streamed = new WeakMap<object, readonly Uint8Array[]>();
+
+/** The text of what `fetch` is given as a body, for the list of what leaves the computer. A stream stays unread. */
+export function readBody(body: unknown): string | undefined {
+  if (typeof body === "string") return body;
+  const pieces = streamed.get(Object(body));
+  return pieces && Buffer.concat(pieces).toString();
+}
+
 /** What `fetch` is given for the body, and the headers that go with it. */
 export async function prepareBody(
   body: Body,
@@ -57,8 +67,10 @@ export async function prepareBody(
   const pieces = typeof body === "string" && body.length > 4 * PIECE ? await encode(cut(body)) : body;
   if (typeof pieces === "string") return { init: { body: pieces } };
   const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  const stream = ReadableStream.from(pieces);
+  streamed.set(stream, pieces);
   return {
     headers: { "content-length": String(length) },
-    init: { body: ReadableStream.from(pieces), duplex: "half" },
+    init: { body: stream, duplex: "half" },
   };
 }
