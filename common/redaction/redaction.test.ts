@@ -2,8 +2,9 @@ import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { KeyVendorId } from "../vendors.ts";
+import { DETECTORS } from "./detectors.ts";
 import { createPseudonyms } from "./pseudonyms.ts";
-import { mergeFindings, RULES, redact } from "./redaction.ts";
+import { mergeFindings, redact } from "./redaction.ts";
 
 const pem = execFileSync("openssl", ["genpkey", "-algorithm", "ed25519"], { encoding: "utf8" }).trim();
 const run = "aB3dE5fG7hJ9kL1mN2pQ4rS6tU8vW0xY";
@@ -235,7 +236,7 @@ test("findings of several texts come as one list, the most frequent first", () =
 
 test("the rules are known by name, credentials before contacts", () => {
   expect(
-    RULES.map(({ id }) => id),
+    DETECTORS.flat().map(({ id }) => id),
     "say what a new one finds in common/help/articles/what-dw-redacts.md, too",
   ).toEqual([
     "anthropic_key",

@@ -14,9 +14,6 @@ export interface Detection {
   readonly end: number;
 }
 
-/** As the user reads them, in the order of precedence. */
-export const RULES: readonly RedactionRule[] = DETECTORS.flat().map(({ id, label }) => ({ id, label }));
-
 /**
  * A colour or erase code of a terminal, also written as an escape; a backslash escape of JSON and source code; a
  * percent escape of white space, a quote or "=".

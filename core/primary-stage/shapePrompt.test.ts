@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { OF_OTHERS_TEXTS } from "#common/memory.ts";
-import { shapePrompt } from "./shapePrompt.ts";
+import { listRules, shapePrompt } from "./shapePrompt.ts";
 
 test("a blank excerpt is left out, and the numbers of the others close up", () => {
   const { prompt, sourceCount } = shapePrompt({ question: " Why? ", excerpts: ["Geese", " \n", "Swans"] });
@@ -41,6 +41,18 @@ test.each(["off", "balanced", "strict"] as const)(
     expect(prompt).toContain("DB_PASS=");
   },
 );
+
+test.each([
+  ["off", "Password"],
+  ["strict", "IP address"],
+] as const)("the list of rules names what a question loses, each kind once: %s", (redactionMode, label) => {
+  const question = "The Wi-Fi password is Minka2019. The printer answers at 10.20.30.40.";
+  const hidden = shapePrompt({ question, redactionMode }).findings.map((finding) => finding.label);
+  const rules = listRules(redactionMode).map((rule) => rule.label);
+  expect(hidden).toContain(label);
+  expect(rules).toEqual(expect.arrayContaining(hidden));
+  expect(rules).toHaveLength(new Set(rules).size);
+});
 
 test("a key is hidden in a message of its own, and where an earlier answer repeats it", () => {
   const [key, password] = ["9f8e7d6c5b4a39281706f5e4d3c2b1a0", "Sun4shine!x"];

@@ -5,7 +5,12 @@ import { asRecord } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { createKnownValues, type KnownValues, textBefore } from "#common/redaction/knownValues.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
-import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
+import {
+  mergeFindings,
+  type RedactionFinding,
+  type RedactionRule,
+  redact,
+} from "#common/redaction/redaction.ts";
 import type { RedactionMode } from "#common/vocabulary.ts";
 import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
@@ -45,6 +50,12 @@ const isExcerpt = (excerpt: unknown) =>
 
 /** As in the service, Private mode hides at least what "Balanced" names; the user's redaction mode can only add to it. */
 const detectorsFor = (mode: RedactionMode) => detectorsOf(mode === "strict" ? mode : "balanced");
+
+/** All that is hidden in Private mode, as the user reads it: each kind once, in the order of precedence. */
+export function listRules(mode: RedactionMode): RedactionRule[] {
+  const rules = detectorsFor(mode).flat();
+  return [...new Map(rules.map(({ id, label }) => [id, { id, label }])).values()];
+}
 
 /** What one of its texts gives away is known from then on. */
 function redactExcerpt(

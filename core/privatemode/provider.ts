@@ -4,7 +4,6 @@
  */
 
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
-import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
@@ -26,7 +25,7 @@ import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { createHiddenDetails } from "../primary-stage/hiddenDetails.ts";
-import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import { listRules, type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
 import { createLiveAnswers, type LiveAnswer, type LiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
@@ -221,7 +220,7 @@ export function createPrivateModeProvider({
       return { contextId, choice, model: await describeChoice(choice) };
     },
 
-    listRules: () => ({ rules: [...RULES] }),
+    listRules: async () => ({ rules: listRules((await shaper.readRedactionMode?.()) ?? "off") }),
 
     dispatch: (params) => liveAnswers.run(params.turnId, (live) => answer(params, live)),
   };

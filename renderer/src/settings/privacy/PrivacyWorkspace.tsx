@@ -111,7 +111,7 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
           }}
         />
       </div>
-      <PrivateModeSettings localOnly={state.localPrivateMode} />
+      <PrivateModeSettings localOnly={state.localPrivateMode} redactionMode={state.redactionMode} />
       <footer className="privacy-links note">
         {DOCUMENTS.map(([address, name]) => (
           <a key={name} href={address} target="_blank" rel="noreferrer">

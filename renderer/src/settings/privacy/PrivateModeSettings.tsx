@@ -21,8 +21,14 @@ async function loadPrivateMode() {
   return { online, providers, choice, rules };
 }
 
-export function PrivateModeSettings({ localOnly }: { localOnly: boolean }) {
-  const loaded = useLoad(loadPrivateMode);
+interface PrivateModeSettingsInput {
+  localOnly: boolean;
+  /** "Strict" has rules of its own. */
+  redactionMode: string;
+}
+
+export function PrivateModeSettings({ localOnly, redactionMode }: PrivateModeSettingsInput) {
+  const loaded = useLoad(loadPrivateMode, { revision: redactionMode });
   const { data, setData } = loaded;
   const [choiceError, setChoiceError] = useState("");
 
