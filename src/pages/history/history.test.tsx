@@ -392,13 +392,11 @@ describe("the viewer", () => {
       artifacts_active: [],
       fallback_chain: [],
     };
-    service.cloud
-      .use(createConversationTurns)
-      .record(service.account.id, "a/b", {
-        turnIndex: 0,
-        snapshot,
-        trace: { cost_usd: 0.000042, latency_ms: 7 },
-      });
+    service.cloud.use(createConversationTurns).record(service.account.id, "a/b", {
+      turnIndex: 0,
+      snapshot,
+      trace: { cost_usd: 0.000042, latency_ms: 7 },
+    });
     learn("a/b", "The floor is oak.");
     open();
     await screen.findByText("Sage · OpenAI · gpt · ~$0.5000");
