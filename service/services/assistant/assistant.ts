@@ -20,6 +20,7 @@ import { createReservation } from "./reservation.ts";
 import { createTurnResolver } from "./resolveTurn.ts";
 import { createPanelRoute, type PanelPlan, type Seat } from "./routing/panelRoute.ts";
 import { createBoundActions } from "./rules/boundActions.ts";
+import type { TurnPolicies } from "./rules/policies.ts";
 import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
 import { createPolicyPost, type Show } from "./steps/policyPost.ts";
@@ -43,6 +44,8 @@ export interface Panel {
   hide(text: string): Promise<string>;
   /** Every text of a model must pass `show` before the user sees it. `build` may run twice, so it only builds. */
   present<Result>(build: (show: Show) => Result): Promise<Result>;
+  /** Names the rule that has stopped a text which was presented. */
+  describeBlocker: TurnPolicies["describeBlocker"];
   /** For an answer of the chat: keeps what is kept of any, and tells its page. */
   save(reply: OrchestrateResult): Pick<OrchestrateResult, "message_id" | "kept_files">;
   /** What the calls so far have used. */
@@ -201,6 +204,7 @@ export function createAssistant({ now, use }: ServiceContext) {
         contextMeta: routed.retrieved.contextMeta,
         hide: routed.screened.hide,
         present: (build) => policyPost.present(routed, build),
+        describeBlocker: routed.screened.policies.describeBlocker,
         save: (reply) => describeSaved(noteUse(() => save.run(routed, reply)) ?? NOT_SAVED),
         sum: routed.ledger.sum,
         booked: routed.ledger.booked,

@@ -373,6 +373,16 @@ it("a strategy over the limit for a message asks its user first, as any question
   expect(body).toMatchObject({ mode: "strategy", answer: "The moon." });
 });
 
+it("a strategy whose answer a rule stops names the rule, as any answer does", async () => {
+  const strategy = buildStrategyYaml({ ...BLANK_STRATEGY, name: "Deep look" });
+  const user = await userWith(strategy, built(FALCON, BLOCK));
+  scene.vendors.answerNext("Project Falcon.");
+  expect((await user.ask({ prompt: "/capability deep-look Which bird?" })).body).toMatchObject({
+    answer: "Not here.",
+    blocked_by: { name: "Test rule" },
+  });
+});
+
 it("a strategy that its user stops asks no vendor any longer", async () => {
   const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, name: "Long look" }));
   const asked = scene.vendors.nextQuestion();

@@ -76,6 +76,7 @@ export function createStrategies({ use }: ServiceContext) {
         context_meta: panel.contextMeta,
         earlier_files: listEarlierFiles(request),
         ...(isForSeveral && authors.size < 2 && { lone_answer: true }),
+        ...panel.describeBlocker(),
       };
       return { ...reply, ...panel.save(reply) };
     },
