@@ -41,6 +41,8 @@ export interface FinopsState {
   tokens_quota: number | null;
   cost_usd: number;
   cost_saved_usd: number;
+  /** As in `SpendFigures`. */
+  unpriced_calls: number;
 }
 
 export interface SavedTokens {

@@ -73,6 +73,15 @@ test("the stack is named after the breakdown and as high as the cost, however ma
   );
 });
 
+test("the cost of this month is no estimate for the calls of an earlier one", async () => {
+  book({ costUsd: 3 });
+  book({ costUsd: 1, isPriceUnknown: true, at: service.cloud.clock.now - 60 * DAY_MS });
+  renderPage(<SpendDashboard />);
+  await press("90d");
+  await screen.findAllByText("about $4.0000");
+  screen.getByText("spent this month");
+});
+
 test("a budget rule is made, switched off and deleted; a refused one keeps its form", async () => {
   renderPage(<BudgetSettings />);
   await press("Add rule");

@@ -17,7 +17,7 @@ export function SpendTiles({ data }: { data: SpendData }) {
   const { finopsState: state, breakdown } = data;
   // Without the month's own figures those of the chosen period stand here.
   const when = state ? "this month" : "in the chosen period";
-  const unpriced = breakdown.totals.unpriced_calls;
+  const { unpriced_calls: unpriced } = state ?? breakdown.totals;
   return (
     <StatGrid>
       <StatTile
