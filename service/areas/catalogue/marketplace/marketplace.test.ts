@@ -750,6 +750,23 @@ test("a prompt's score is the mean of the runs that testers agreed to grade, unt
   expect(await listed()).toMatchObject([{ slug, version: "1.1.0", composite_score: null }]);
 });
 
+test("what a tester's own rule says in the place of an output is neither shown as one nor graded", async () => {
+  const [author, reader] = await newUsers();
+  const slug = approve(scene.cloud, await submitPrompt(author, { name: "Stopped prompt" }));
+  const yaml = [
+    "{kind: policy, id: birds, version: 1.0.0, when: [post_response], patterns: [{id: bird, regex: Falcon}],",
+    "on_match: {block: true, user_message: Not here.}}",
+  ].join(" ");
+  expect((await reader.post("/v1/dwp/import", { yaml })).status).toBe(200);
+  await reader.ask();
+  scene.vendors.reset();
+  scene.vendors.answerNext("Falcon.");
+  const run = { model_id: "claude-sonnet-4-6", input: "A contract", grades: true };
+  const { status, body } = await reader.post(`/v1/marketplace/items/${slug}/test`, run);
+  expect([status, body.message]).toEqual([403, "Not here."]);
+  expect(scene.vendors.questions).toHaveLength(1);
+});
+
 test("an author corrects a prompt in a new version, and withdraws it; so may an administrator, and nobody else", async () => {
   const [author, reader] = await newUsers();
   const fields = { name: "Withdrawn prompt", body: "My account is NL91 0417 1643." };

@@ -11,7 +11,7 @@ import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
-import { NO_KEY } from "../../../services/assistant/refusals.ts";
+import { NO_KEY, requireAnswer } from "../../../services/assistant/refusals.ts";
 import { requireSmartMode } from "../../../services/memories/requireSmartMode.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
@@ -184,7 +184,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
               : failure;
           });
       const text = String(prompt.body);
-      const result = await ask({ instructions: text, prompt: body.input });
+      const result = requireAnswer(await ask({ instructions: text, prompt: body.input }));
       const output = withCutNote(result);
       if (!body.grades) return { output, score: null };
       const grades = readGrades((await ask(gradingQuestion(text, body.input, output))).text);
