@@ -130,6 +130,9 @@ test("every page and every file gives the same cost, calls and tokens", async ()
     dlp_hits: 1,
     pii_replacements: 2,
     policy_blocks: 1,
+    events: expect.arrayContaining([
+      expect.objectContaining({ safe_summary: "1 secret hidden from OpenAI" }),
+    ]),
   });
   expect(await get("/v1/analytics/latency?days=7")).toMatchObject({ p50_ms: 800, p95_ms: 3_520 });
   expect(await get("/v1/finops/token-savings/by-context?group_by=conversation_id")).toEqual([

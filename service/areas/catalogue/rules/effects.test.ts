@@ -180,7 +180,7 @@ const CASES: Record<string, Case> = {
   "an allowlist against a picked model": {
     yaml: starter("Vendor allowlist"),
     turn: { endpoints: keysFor("openai", "mistral"), prompt_options: { model_pin: "mistral" } },
-    refused: 'Your rule "Vendor allowlist" lets only these vendors answer: openai, anthropic.',
+    refused: 'Your rule "Vendor allowlist" lets only these vendors answer: OpenAI, Anthropic.',
   },
   "an allowlist against the default that the page names for who has picked nobody": {
     yaml: starter("Vendor allowlist"),
@@ -196,7 +196,7 @@ const CASES: Record<string, Case> = {
       endpoints: keysFor("openrouter", "openai"),
       prompt_options: { model_pin: "openrouter:openrouter/free", standing_pin: true, default_pin: true },
     },
-    refused: 'Your rule "Vendor allowlist" lets only these vendors answer: openai, anthropic.',
+    refused: 'Your rule "Vendor allowlist" lets only these vendors answer: OpenAI, Anthropic.',
   },
   "the artifact editor's pattern": {
     yaml: formToYaml("policy", flatPolicy),

@@ -13,6 +13,7 @@ import { summarizeBanditStates } from "#common/learning.ts";
 import { dayKey, listSteps, readPeriodStart } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
 import { SHOWN } from "#common/usage.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
@@ -97,7 +98,7 @@ export function createPanels({ now, use }: ServiceContext) {
         .map(({ id, type, count, vendor, at }) => ({
           id: `${id} ${type}`,
           type,
-          safe_summary: SAFE_SUMMARIES[type](count, vendor),
+          safe_summary: SAFE_SUMMARIES[type](count, vendorLabel(vendor)),
           timestamp: isoDate(at),
         }));
       return { ...safetyEvents.count(scope), events };

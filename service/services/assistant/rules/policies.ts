@@ -1,6 +1,6 @@
 /** An account's policies at work in one turn: what follows from a match, and what becomes of the answer. */
 import type { PolicyAction } from "#common/chat/wire.ts";
-import { VENDOR_IDS } from "#common/vendors.ts";
+import { VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import type { ActionType, Trigger } from "../../artifacts/policy.ts";
@@ -136,7 +136,8 @@ export function createPolicies({ use }: ServiceContext) {
             reachable.length > 0 && reachable.every(({ vendor }) => blockedVendors.includes(vendor));
           if (!leavesNone && (!picked || vendors.includes(picked))) continue;
           report(rule);
-          block(rule, explainBlock(rule, turn, `lets only these vendors answer: ${vendors.join(", ")}.`));
+          const names = vendors.map(vendorLabel).join(", ");
+          block(rule, explainBlock(rule, turn, `lets only these vendors answer: ${names}.`));
         }
         return blockedVendors.length > 0 ? { ...turn, routing: { ...turn.routing, blockedVendors } } : turn;
       },
