@@ -65,12 +65,14 @@ function describeEffect({ kind, name, slug, body }: Artifact): string {
   return `"${name}" applies from your next message${body.post_rewrite ? ", as a second pass over each answer" : ""}.`;
 }
 
-const refuseEdited = (item: Item, copy: { name: string; version: string }) =>
-  refuse(
-    409,
-    COPY_EDITED,
-    `Version ${item.version} would replace your copy of "${copy.name}" ${copy.version}, and what you changed in it.`,
-  );
+const describeReplaced = (item: Item, copy: { name: string; version: string }) =>
+  `Version ${item.version} would replace your copy of "${copy.name}" ${copy.version}, and what you changed in it.`;
+
+/** Only the web app's page can ask, and shows `replaced` alone. */
+const refuseEdited = (replaced: string) =>
+  refuse(409, COPY_EDITED, `${replaced} You can agree to that on the web app's Marketplace page.`, {
+    replaced,
+  });
 
 function requireAnswers(items: readonly Item[], answers: InstallWish["answers"] = {}): void {
   const open = items
@@ -103,7 +105,7 @@ export function createInstaller({ db, use }: ServiceContext) {
     const own = artifacts.findOwn(accountId, id, kind);
     const isEdited = own !== undefined && !isAsInstalled(own);
     if (isEdited && own.version === version) return own;
-    if (isEdited && !replace) throw refuseEdited(item, own);
+    if (isEdited && !replace) throw refuseEdited(describeReplaced(item, own));
     // The signature was made over the author's id.
     const source_yaml = updateYaml(yaml, [
       [[...headPath, "id"], id],
@@ -144,7 +146,7 @@ export function createInstaller({ db, use }: ServiceContext) {
     if (isThere && before.version === version && before.given === given)
       return { message: `You have "${name}" already.` };
     if (isThere && before.kept !== sha256Hex(present) && !replace)
-      throw refuseEdited(item, { name, version: before.version });
+      throw refuseEdited(describeReplaced(item, { name, version: before.version }));
     const { id, message } = home.add(
       accountId,
       { name, body, yaml, timezone },
@@ -191,12 +193,12 @@ export function createInstaller({ db, use }: ServiceContext) {
         return installOne(accountId, member, wish);
       } catch (failure) {
         if (!(failure instanceof Refusal) || failure.code !== COPY_EDITED) throw failure;
-        edited.push(failure.message);
+        edited.push(String(failure.fields.replaced));
         return [];
       }
     });
     // Whoever agrees replaces all of them.
-    if (edited.length > 0) throw refuse(409, COPY_EDITED, edited.join(" "));
+    if (edited.length > 0) throw refuseEdited(edited.join(" "));
     return { ...Object.assign({}, ...effects), message: effects.map(({ message }) => message).join(" ") };
   }
 

@@ -169,7 +169,9 @@ test("a new version replaces a copy that its owner has changed only when told so
   await reader.post("/v1/dwp/import", { yaml });
 
   await publish(author, { id: slug, version: "1.2.0", body: "Speak of buoys." });
-  expect(await install(reader, slug)).toMatchObject({ status: 409, body: { error: "copy_edited" } });
+  const { status, body: refusal } = await install(reader, slug);
+  expect([status, refusal.error]).toEqual([409, "copy_edited"]);
+  expect(refusal.message).toContain("You can agree to that on the web app's Marketplace page.");
   expect(await send(reader)).toContain("gulls");
   await reader.post(`/v1/templates/${slug}/install?replace=true`);
   expect(await send(reader)).toMatch(/^(?!.*gulls).*buoys/s);

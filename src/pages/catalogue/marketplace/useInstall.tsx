@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { Installation, TemplateItem } from "#common/api/marketplace.ts";
 import { labelOfBlank } from "#common/catalogue/blanks.ts";
 import { textList } from "#common/normalise.ts";
-import { errorText, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
+import { TextField, useAction, useConfirmDialog } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { useInstalledTheme } from "../../../theme/index.ts";
@@ -42,7 +42,7 @@ export function useInstall(
       if (!(failure instanceof ApiError)) throw failure;
       if (failure.code === "blanks_open") return setBlanks(textList(failure.body.blanks, 50, 50));
       if (failure.code !== "copy_edited") throw failure;
-      const message = `${errorText(failure)} ${REPLACE_HINT}`;
+      const message = `${failure.body.replaced} ${REPLACE_HINT}`;
       if (await confirm({ title: "Replace your copy?", message, confirmLabel: "Replace" }))
         await install(true);
     }
