@@ -774,6 +774,22 @@ describe("sending", () => {
     expect(contextOfLastTurn()).toHaveLength(4);
   });
 
+  test("so does one that is tried again after a reload, and its answer is the newer one", async () => {
+    const messages = [
+      { id: "q", role: "user", content: "Write a poem" },
+      { id: "a", role: "assistant", content: "Long." },
+      { id: "again", role: "user", content: "Write a poem", repeats: "q" },
+    ];
+    await saveChatConversation({ conversationId: "left", messages });
+    chat.vendors.answerNext("Short.");
+    chat.open("?thread=left");
+    await press("Retry");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    expect(contextOfLastTurn()).toEqual([]);
+    await chat.ask("And a title");
+    expect(contextOfLastTurn()).toEqual(["Write a poem", "Short."]);
+  });
+
   test("what a model on this computer is asked besides a vendor's stays here until that one is picked again", async () => {
     chat.vendors.localModels.push({ name: "qwen3:8b" });
     chat.open();

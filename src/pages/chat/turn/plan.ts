@@ -86,10 +86,12 @@ function planForQuestion(state: PageState, question: ChatMessage): TurnPlan {
   };
 }
 
-/** Its answer stands under the same question. */
+/** Its answer stands under the same question, and in the place of the same earlier answers. */
 export const planAgain = (state: PageState, question: ChatMessage): TurnPlan => ({
   ...planForQuestion(state, question),
   ...(question.id && { id: question.id }),
+  // One that was only asked aside names itself, and no question above.
+  ...(question.repeats !== question.id && { repeats: question.repeats }),
 });
 
 /** The same text again for another model; without a pin the service chooses. */
