@@ -422,6 +422,18 @@ describe("sending", () => {
     expect(asked).toEqual(["anthropic", "openai", "anthropic"]);
   });
 
+  test("a chat of the window goes on with the model that has answered it there", async () => {
+    const messages = [
+      { id: "q", role: "user", content: "First", repeats: "q" },
+      { id: "q:answer", role: "assistant", content: "Ahoy.", vendor: "openai", model: "gpt-6-luna" },
+    ];
+    await saveChatConversation({ conversationId: "window", messages });
+    chat.open("?thread=window");
+    await screen.findByText("Ahoy.");
+    await chat.ask("Second");
+    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-6-luna"]);
+  });
+
   test("the rest of an answer that was cut off comes from the model that has written it", async () => {
     chat.addVendorKeys("openai", "anthropic");
     chat.open();

@@ -148,13 +148,14 @@ export function followMemory(conversation: Conversation, messages: readonly Chat
 
 /**
  * The model that has the conversation, for a device that knows only its messages. One that was asked a question again, as by
- * "try another model", answers no later one.
+ * "try another model", answers no later one. The window's questions name themselves, and none above.
  */
 function findUsualModel(messages: readonly ChatMessage[]): string | null {
+  const isRepeated = ({ id, repeats }: ChatMessage) => Boolean(repeats) && repeats !== id;
+  const own = turnsOf(messages).filter(([question]) => !question || !isRepeated(question));
   const last = findLastAsked(messages);
-  if (last?.vendor === "ollama") return last.model || null;
-  const own = turnsOf(messages).filter(([question]) => !question?.repeats);
-  return findLastAsked(own.flat())?.model || null;
+  const asked = last?.vendor === "ollama" ? last : findLastAsked(own.flat());
+  return asked?.model ? pinOfAnswer(asked) : null;
 }
 
 /** What is typed meanwhile stays a draft of this conversation. */
