@@ -181,6 +181,15 @@ test.each([
   expect(usage.costUsd).toBeGreaterThan(0);
 });
 
+test("an answer says so when the models that were to add to it gave none", async () => {
+  await daemon.connect();
+  await daemon.connect("google");
+  expect(await turn("Where do geese go?", { mode: "council" })).not.toHaveProperty("isLone");
+  daemon.answerWith(({ vendor }) => (vendor === "google" ? { status: 503 } : "South."));
+  const answer = await turn("Where do geese go?", { mode: "council" });
+  expect(answer).toMatchObject({ content: "South.", isLone: true });
+});
+
 test("what the user once said, and the active project, stand in front of a question unless context is off", async () => {
   await daemon.connect();
   await turn("My favourite goose is called Ermintrude.", { saveHistory: true });

@@ -132,6 +132,8 @@ interface ChatCommands {
         persona?: string;
         /** The account's service has asked the model. */
         by_service?: boolean;
+        /** Several were to answer, and this is one model's answer that no other has added to. */
+        lone_answer?: boolean;
         mode: string;
         usage: {
           input_tokens: number;

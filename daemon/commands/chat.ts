@@ -223,6 +223,7 @@ export const chat = ((services) => {
           result: {
             ...said,
             ...(answer.isServices && { by_service: true }),
+            ...(answer.isOneModels && { lone_answer: true }),
             ...(remembered.persona && { persona: remembered.persona }),
             mode: answer.mode,
             context_meta: {

@@ -41,6 +41,8 @@ export const chat = {
         persona: optional(text(1, 160)),
         /** The account's service has asked the model. One of Ollama's is then on that computer. */
         byService: optional(boolean()),
+        /** Several were to answer, and this is one model's answer that no other has added to. */
+        isLone: optional(boolean()),
         mode: text(1, 40),
         usage: TURN_USAGE,
         unsaved: optional(unsavedTurn),

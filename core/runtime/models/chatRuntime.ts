@@ -88,6 +88,7 @@ function resultOf(
       retired: reply.retired,
       persona: reply.persona,
       byService: reply.by_service,
+      isLone: reply.lone_answer,
       mode: reply.mode,
       usage: {
         inputTokens: firstOf(usage?.input_tokens, olderUsage.tokensIn),

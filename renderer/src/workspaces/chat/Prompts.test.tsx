@@ -163,7 +163,10 @@ test("whoever has an account is also led to the models that its service may have
   expect(screen.queryByText("Connect a model first")).toBeNull();
 });
 
-test("whoever wanted several models and a check, and got the answer of one, reads why", async () => {
+test.each([
+  [{ mode: "single" }, /^Only this model was asked\. “Best of several” needs a vendor/],
+  [{ mode: "council", isLone: true }, /^This is one model's answer alone/],
+])("whoever wanted several models and a check, and got one answer, reads so: %j", async (reply, text) => {
   vi.stubGlobal(
     "ResizeObserver",
     class {
@@ -174,7 +177,7 @@ test("whoever wanted several models and a check, and got the answer of one, read
   const sample = sampleAnswers()["chat.send"];
   const { workbench } = startWorkbench({
     "chat.send": async (turn) =>
-      ({ ...((await sample?.(turn)) as object), mode: "single", verification: undefined }) as never,
+      ({ ...((await sample?.(turn)) as object), ...reply, verification: undefined }) as never,
   });
   workbench.changeMode("smart");
   workbench.store.setState({ strategy: "council", verifyLevel: "full" });
@@ -184,6 +187,6 @@ test("whoever wanted several models and a check, and got the answer of one, read
     </WorkbenchContext>,
   );
   await act(() => workbench.sendChatTurn());
-  await screen.findByText(/^Only this model was asked\. “Best of several” needs a vendor/);
+  await screen.findByText(text);
   screen.getByText(/^This answer was not verified\./);
 });

@@ -43,6 +43,8 @@ export interface ThreadEntry {
     persona?: string | undefined;
     /** Several models were to answer so, and the account's service asked one. */
     wanted?: ChatStrategy | undefined;
+    /** Several models were to answer, and no other one has added to this answer. */
+    isLone?: boolean | undefined;
     /** It was to be reviewed, which the account's service does not do for the window. */
     isUnreviewed?: boolean;
   };

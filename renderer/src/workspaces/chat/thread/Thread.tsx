@@ -207,6 +207,9 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
           Only this model was asked: no vendor gets this chat until you pick a vendor's model.
         </p>
       )}
+      {meta?.isLone && !stayedHere(meta) && (
+        <p className="note thread__aside">This is one model's answer alone: no other one has added to it.</p>
+      )}
       {meta?.wanted && (
         <p className="note thread__aside">
           Only this model was asked. “{strategyLabel(meta.wanted)}” needs a vendor that is connected here.
