@@ -194,6 +194,20 @@ test("a second comparison gives each model its own earlier answer alone; one mod
   expect(given("A")).toBe(content);
 });
 
+test("so it does where a vendor has refused the first one in several lines", async () => {
+  silent.add("B");
+  const { content } = await run("compare");
+  const refused = content.replace(" gave no answer. ", "$&The quota is used up:\n* 20 questions a day\n");
+  expect(refused).not.toBe(content);
+  const messages = [
+    { role: "user", content: "Why?" },
+    { role: "assistant", content: refused },
+  ];
+  await run("compare", { messages });
+  const asked = vendors.questions.findLast(({ model }) => model === "A");
+  expect(asked?.turns[1]?.content).toBe("A says 1");
+});
+
 test.each(CHAT_MODES.filter((mode) => mode !== "auto"))(
   "%s never lets a cut answer pass for a whole one",
   async (mode) => {

@@ -10,7 +10,8 @@ export const quoteAnswer = ({ candidate, answer, error }: PanelAnswer): string =
     ? `**${describeCandidate(candidate)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
     : `**${describeCandidate(candidate)}** gave no answer. ${error}`;
 
-const QUOTED = /^\*\*([^*]+)\*\*(?:\n\n(> [\s\S]*)| gave no answer\. .*)$/;
+/** Some vendors refuse in several lines. */
+const QUOTED = /^\*\*([^*]+)\*\*(?:\n\n(> [\s\S]*)| gave no answer\. [\s\S]*)$/;
 
 /**
  * What the model itself said in such a text, so that no model takes the others' words for its own. One that was not asked
