@@ -4,6 +4,7 @@ import { useNavigate } from "react-router";
 import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import { Badge, SvgIcon } from "#ui/index.ts";
 import { costMultiplier } from "../../lib/chat/modeCosts.ts";
+import { useChatAddress } from "../../lib/stores/openChat.ts";
 import "./research/research.css";
 
 const MODE_CARDS = [
@@ -59,6 +60,7 @@ const MODE_CARDS = [
 
 export default function Modes() {
   const navigate = useNavigate();
+  const chatAddress = useChatAddress();
   return (
     <div className="page research">
       <header className="page-head">
@@ -71,7 +73,11 @@ export default function Modes() {
       </header>
       <div className="card-grid modes">
         {MODE_CARDS.map(({ id, icon, tagline, description, target }) => (
-          <button key={id} type="button" onClick={() => navigate(target)}>
+          <button
+            key={id}
+            type="button"
+            onClick={() => navigate(target === "/app/chat" ? chatAddress : target)}
+          >
             <SvgIcon of={icon} />
             <span>{id === "auto" && <Badge>Default</Badge>}</span>
             <span className="cost">{costMultiplier(id)}×</span>

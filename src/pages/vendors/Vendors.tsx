@@ -21,6 +21,7 @@ import { QueryError } from "../../components/QueryError.tsx";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useChatAddress } from "../../lib/stores/openChat.ts";
 import { followEncryptionMode } from "../../lib/vault/encryptionMode.ts";
 import { loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { useContentKey } from "../../lib/vault/useContentKey.tsx";
@@ -246,6 +247,8 @@ function UnreadableKeys({
 
 export default function Vendors() {
   const { data, error, reload } = useLoad(loadKeyStates);
+  // A question there may have waited for the key.
+  const chatAddress = useChatAddress();
   const unreadable = [...(data?.states ?? [])].flatMap(([id, state]) => (state === "unreadable" ? id : []));
   return (
     <div className="page">
@@ -257,7 +260,7 @@ export default function Vendors() {
       </p>
       {data && data.states.size > 0 && (
         <p>
-          <Link to="/app/chat">Ask a question →</Link>
+          <Link to={chatAddress}>Ask a question →</Link>
         </p>
       )}
       <QueryError error={error} what="your keys" onRetry={reload} />

@@ -13,6 +13,7 @@ import { decryptLegacyBlob, encryptHexBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, whenDeviceKeyWritten } from "../../lib/crypto/contentKey.ts";
 import { storeDeviceWrappedKey, writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { type Bytes, toBase64 } from "../../lib/crypto/encoding.ts";
+import { keepOpenChat } from "../../lib/stores/openChat.ts";
 import {
   currentEncryptionSalt,
   followEncryptionMode,
@@ -76,6 +77,15 @@ it("forgets all keys that the present password does not open, and leaves the oth
   await waitFor(() => expect(screen.queryByText("Enter this key again")).toBeNull());
   expect((await account.get("/v1/byok")).body.vendors).toMatchObject([{ vendor: "openai" }]);
   expect(screen.queryByText(/earlier password/)).toBeNull();
+});
+
+it("leads on to the open chat, where a question may have waited for the key", async () => {
+  await startTestService();
+  await storeVendorKey(getEncryptionKey() as Bytes, "openai", TEST_KEY);
+  keepOpenChat("t1");
+  renderPage(<Vendors />);
+  const link = await screen.findByRole("link", { name: "Ask a question →" });
+  expect(link.getAttribute("href")).toBe("/app/chat?thread=t1");
 });
 
 it("opens a key under a passphrase that was given up, without any conversation under it", async () => {
