@@ -432,6 +432,7 @@ describe("sending", () => {
     await screen.findByText("Ahoy.");
     await chat.ask("Second");
     expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-6-luna"]);
+    expect(screen.queryByText(/^← /), "no other model is said to have answered").toBeNull();
   });
 
   test("the rest of an answer that was cut off comes from the model that has written it", async () => {

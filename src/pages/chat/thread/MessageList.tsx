@@ -1,6 +1,7 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
 import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { pinOfAnswer } from "#common/chat/lastAsked.ts";
 import { Button, muteLog } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey, type TurnPlan } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
@@ -143,7 +144,9 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
   const cards = messages.map((message, index) => {
-    const { id = "", model, plan, other } = message;
+    const { id = "", vendor, plan, other } = message;
+    // The window's answers name their model without its vendor.
+    const model = message.model && pinOfAnswer({ vendor, model: message.model });
     const isAnswer = message.role === "assistant";
     const isLast = index === messages.length - 1;
     const prompt = isAnswer ? lastPrompt : undefined;
