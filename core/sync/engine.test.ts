@@ -323,6 +323,11 @@ test("a vault larger than any message comes over in several", async () => {
 test("two devices at rest send each other a hash, and name their entries once one has something new", async () => {
   const [desk, laptop] = [await join("Desk"), await join("Laptop")];
   const vaultId = await pair(desk, laptop);
+  // Its id stays on one of them alone.
+  network.setOnline(laptop.id, false);
+  await desk.vaultStore.addBundle(vaultId, conversation("removed"));
+  await desk.vaultStore.removeBundles(vaultId, () => true);
+  network.setOnline(laptop.id, true);
   await desk.vaultStore.addBundle(vaultId, conversation("first"));
   await desk.engine.syncNow();
   for (const device of [desk, laptop]) await settledStatus(device).toEqual(IN_STEP);

@@ -58,11 +58,17 @@ function hasWhatOtherGives(one: VaultDigest, other: VaultDigest): boolean {
   return [...other.bundleIds, ...other.factIds].every((id) => named.has(id) || emptied.has(id));
 }
 
-const hashOf = ({ epoch, metaRev, metaHash, hasIndex, bundleIds, factIds }: VaultDigest) =>
-  sha256Hex(JSON.stringify([epoch, metaRev, metaHash, hasIndex, bundleIds.toSorted(), factIds.toSorted()]));
+/** All but the entries: who holds the vault's key, under which policies, and whether it has an index. */
+const controlOf = (digest: VaultDigest) => [digest.epoch, digest.metaRev, digest.metaHash, digest.hasIndex];
+
+const hashOf = (digest: VaultDigest) =>
+  sha256Hex(JSON.stringify([...controlOf(digest), digest.bundleIds.toSorted(), digest.factIds.toSorted()]));
 
 const isSame = (one: VaultDigest, other: VaultDigest) =>
   one.epoch === other.epoch && hasWhatOtherGives(one, other) && hasWhatOtherGives(other, one);
+
+const hasSameControl = (one: VaultDigest, other: VaultDigest) =>
+  JSON.stringify(controlOf(one)) === JSON.stringify(controlOf(other));
 
 export function createReplicator({
   vaultStore,
@@ -81,13 +87,22 @@ export function createReplicator({
    */
   const sending = new Map<string, { next: VaultDigest | undefined }>();
   const levels = new Map<string, boolean>();
+  /**
+   * What both sides said when neither lacked anything. Their hashes can differ for good: what was removed on one device
+   * before the other has heard of it keeps its id there.
+   */
+  const restingHashes = new Map<string, string>();
   const hashReaders = new Set<string>();
   const levelKey = (deviceId: string, vaultId: string) => `${deviceId}:${vaultId}`;
 
   async function compare(from: string, vaultId: string, theirs: VaultDigest): Promise<void> {
-    const isLevel = isSame(await vaultStore.digest(vaultId), theirs);
-    const wasLevel = levels.get(levelKey(from, vaultId));
-    levels.set(levelKey(from, vaultId), isLevel);
+    const own = await vaultStore.digest(vaultId);
+    const isLevel = isSame(own, theirs);
+    const key = levelKey(from, vaultId);
+    const wasLevel = levels.get(key);
+    levels.set(key, isLevel);
+    if (isLevel && hasSameControl(own, theirs)) restingHashes.set(key, `${hashOf(own)} ${hashOf(theirs)}`);
+    else restingHashes.delete(key);
     if (isLevel !== wasLevel) onLevelChanged();
   }
 
@@ -184,7 +199,9 @@ export function createReplicator({
 
     if (message.type === "sync-hash") {
       const { hash, reply } = message.body as HashBody;
-      if (hash !== hashOf(await vaultStore.digest(vaultId))) await sendDigest(from, vaultId, true);
+      const own = hashOf(await vaultStore.digest(vaultId));
+      const isAtRest = hash === own || restingHashes.get(levelKey(from, vaultId)) === `${own} ${hash}`;
+      if (!isAtRest) await sendDigest(from, vaultId, true);
       else if (reply === true) await sendHash(from, vaultId, false);
       return;
     }
