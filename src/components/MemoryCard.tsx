@@ -49,7 +49,11 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
             <span className="note">revision {memory.current_revision}</span>
           )}
         </p>
-        {rest && <p className="memory-card__body">{rest}</p>}
+        {rest && (
+          <p className="memory-card__body" dir="auto">
+            {rest}
+          </p>
+        )}
         {typeof quote === "string" && quote !== body && (
           <p className="memory-card__body">
             You said: “<bdi>{quote}</bdi>”

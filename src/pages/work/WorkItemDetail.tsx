@@ -134,7 +134,9 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
         <Notice kind="warning" title="Waiting on these tasks">
           <ul className="work-bullets">
             {blockers.map(({ id, title }) => (
-              <li key={id}>{title}</li>
+              <li key={id}>
+                <bdi>{title}</bdi>
+              </li>
             ))}
           </ul>
         </Notice>

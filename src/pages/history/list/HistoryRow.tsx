@@ -76,7 +76,11 @@ export function HistoryRow({ hit, selected, onSelect, onDelete }: Props) {
         </span>
         <span className="history-row__words">
           <strong>{title}</strong>
-          {hit.summary && <span className="note">{hit.summary}</span>}
+          {hit.summary && (
+            <span className="note" dir="auto">
+              {hit.summary}
+            </span>
+          )}
         </span>
         <span className="history-row__facts note">
           {hit.score !== undefined && (

@@ -45,7 +45,9 @@ export function TeamMemoryTab({ team }: TeamTabProps) {
         <LoadedList list={memories} what="the team memory" empty="No team memories yet">
           {({ id, content }) => (
             <li key={id}>
-              <p className="ruled-list__main">{content}</p>
+              <p className="ruled-list__main" dir="auto">
+                {content}
+              </p>
               {mayWrite &&
                 removal.renderButton("It will no longer be shared in team conversations.", () => remove(id))}
             </li>

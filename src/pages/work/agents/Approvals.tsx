@@ -70,7 +70,11 @@ export const ApprovalCards = ({ queue }: { queue: ApprovalQueue }) =>
           </>
         )}
       </p>
-      {approval.title && <p className="note">{approval.title}</p>}
+      {approval.title && (
+        <p className="note" dir="auto">
+          {approval.title}
+        </p>
+      )}
       <ApprovedInput {...approval} />
       <DecisionButtons approval={approval} queue={queue} />
     </Card>

@@ -28,6 +28,8 @@ test("a team brings back the tasks that somebody has deleted", async () => {
   for (const other of ids.slice(1)) await account.delete(`${WORK}/items/${other}`);
 
   renderPage(<WorkBoard />, { at: `/${id}`, path: ":projectId" });
+  // An Arabic title falls apart in an English line.
+  expect((await screen.findByText("Mow")).getAttribute("dir")).toBe("auto");
   await press("Bring back Feed");
   await screen.findByRole("link", { name: "Feed" });
   await press("Bring all back");

@@ -48,7 +48,9 @@ export function DeletedTasks({ projectId, board, onRestored }: DeletedTasksProps
       <ul className="ruled-list">
         {shown.map((task) => (
           <li key={task.id}>
-            <p className="ruled-list__main">{task.title}</p>
+            <p className="ruled-list__main" dir="auto">
+              {task.title}
+            </p>
             <span className="note">Deleted {formatDateTime(task.deleted_at)}</span>
             <Button
               small

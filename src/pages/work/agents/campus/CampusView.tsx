@@ -66,7 +66,7 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: Campu
               {run.tokens !== null && `${run.tokens} tokens · `}
               {formatDollars(run.costUsd)}
             </p>
-            {run.title && <p>{run.title}</p>}
+            {run.title && <p dir="auto">{run.title}</p>}
             <RunStop run={run} agent={room.name} report={report} />
             <p className="row work-row-panel">
               {run.steps.map(({ used, provider }, position) => (

@@ -95,7 +95,7 @@ function TimelineRow({ bar: { entry, left, width, overdue }, top }: { bar: Bar; 
         className={cx("work-timeline__title", isOutside && "work-timeline__title--outside")}
         style={{ top, ...(isOutside ? place : { left: `${left}%` }) }}
       >
-        {entry.title}
+        <bdi>{entry.title}</bdi>
       </span>
     </div>
   );

@@ -22,7 +22,7 @@ const describeDelivery = (row: DeliveryRow) =>
     .join(", ");
 
 const COLUMNS: readonly Column<WorkQuality["breakdown"][number]>[] = [
-  { key: "task", header: "Task", cell: (row) => row.title },
+  { key: "task", header: "Task", cell: (row) => <bdi>{row.title}</bdi> },
   { key: "runs", header: "Runs", numeric: true, cell: (row) => row.attempts },
   { key: "failed", header: "Failed", numeric: true, cell: (row) => row.failed_attempts },
   {
