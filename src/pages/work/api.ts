@@ -34,8 +34,8 @@ export const routineRequests = {
   runNow: (id: string) => callModel("POST /v1/routines/:id/run-now", byId(id)),
   stop: (id: string) => call("POST /v1/routines/:id/stop", byId(id)),
   remove: (id: string) => call("DELETE /v1/routines/:id", byId(id)),
-  listRuns: async (id: string) =>
-    listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
+  listRuns: async (id: string, limit: number) =>
+    listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit } })).runs),
   findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
   sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
   /** A new version keeps the hour, also while its user travels. */

@@ -599,6 +599,23 @@ test("an import takes the place of another routine only after a question", async
   expect(await read(), "its user may be travelling").toMatchObject([{ timezone: "Asia/Tokyo" }]);
 });
 
+test("a routine's history also shows the runs before the last ten", async () => {
+  const { account } = await startTestService();
+  const yaml = 'meta: {kind: routine, id: "@me/brief", name: Brief}\nprompt: Brief me';
+  const { routine } = (await account.post("/v1/routines/import", { yaml })).body;
+  for (let hour = 10; hour <= 20; hour++) {
+    const run = { id: crypto.randomUUID(), started_at: `2026-05-05T${hour}:00:00Z`, text: `Brief ${hour}` };
+    const outcome = { status: "success", cost_cents: 0, is_scheduled: false };
+    await account.post(`/v1/routines/${routine.id}/runs`, { ...run, ...outcome });
+  }
+  renderPage(<Routines />);
+  await press("History");
+  await screen.findByText("Brief 11");
+  expect(screen.queryByText("Brief 10")).toBeNull();
+  await press("Show earlier");
+  await screen.findByText("Brief 10");
+});
+
 test("a task that a person has done is checked and accepted without a word of a run", async () => {
   const { openTask, changeElsewhere } = await startWithTask();
   await changeElsewhere({ business_status: "review" });

@@ -10,6 +10,7 @@ import {
   CopyButton,
   IconButton,
   LoadingState,
+  LoadMore,
   Notice,
   useAction,
   useLoad,
@@ -54,6 +55,9 @@ function Panel({
   );
 }
 
+/** What the list begins with, and all that the service keeps: some routines run many times in a night. */
+const [FIRST_RUNS, KEPT_RUNS] = [10, 100];
+
 export function RoutineHistoryPanel({
   routineId,
   onOpen,
@@ -63,12 +67,21 @@ export function RoutineHistoryPanel({
   onOpen(runId: string): void;
   onClose(): void;
 }) {
+  const [isWhole, setWhole] = useState(false);
   const {
     data: runs = [],
     loading,
     error,
     refetch,
-  } = useCachedQuery(`routines:${routineId}:history`, () => routineRequests.listRuns(routineId));
+    setData,
+  } = useCachedQuery(`routines:${routineId}:history`, () =>
+    routineRequests.listRuns(routineId, isWhole ? KEPT_RUNS : FIRST_RUNS),
+  );
+  const earlier = useAction();
+  const showEarlier = async () => {
+    setData(await routineRequests.listRuns(routineId, KEPT_RUNS));
+    setWhole(true);
+  };
   return (
     <Panel title="Run History" onClose={onClose}>
       <QueryError error={error as Error | null} onRetry={refetch} what="the run history" />
@@ -88,6 +101,13 @@ export function RoutineHistoryPanel({
           {run.error_message && <p className="field__error">{run.error_message}</p>}
         </div>
       ))}
+      <ActionError text={earlier.error} />
+      <LoadMore
+        hasMore={!isWhole && runs.length === FIRST_RUNS}
+        loading={earlier.busy}
+        label="Show earlier"
+        onLoadMore={() => void earlier.run(showEarlier)}
+      />
     </Panel>
   );
 }
