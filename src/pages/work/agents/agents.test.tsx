@@ -90,6 +90,23 @@ test("a notice leads to its run also while another tab is open, and after its ro
   await screen.findByRole("tab", { name: "Campus view", selected: true });
 });
 
+test("an agent's room also shows the results before its last ten", async () => {
+  const { account, vendors } = await startTestService({ env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY } });
+  const fields = { name: "Keeper", instructions: "Feed the geese." };
+  const { id } = (await account.post("/v1/agents/definitions", fields)).body.definition;
+  for (let hour = 1; hour <= 11; hour++) {
+    vendors.answerNext(`{"answer": "Fed at ${hour}"}`);
+    await account.post(`/v1/agents/definitions/${id}/run`);
+  }
+  renderPage(<Agents />);
+  const [open] = await screen.findAllByRole("button", { name: "Open" });
+  fireEvent.click(open as HTMLElement);
+  await screen.findByText("Fed at 2");
+  expect(screen.queryByText("Fed at 1")).toBeNull();
+  await press("Show all 11");
+  await screen.findByText("Fed at 1");
+});
+
 test("a half-finished edit overwrites nothing that another device has saved since, unless the user says so", async () => {
   const { account } = await startTestService();
   const fields = { name: "Keeper", instructions: "Feed the geese." };

@@ -32,8 +32,9 @@ interface CampusRoomDetailProps {
 
 function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: CampusRoomDetailProps) {
   const opened = room.runs.find(({ runId }) => runId === openRunId);
+  const [isWhole, setWhole] = useState(false);
   const listed = room.runs.filter(
-    (run, at) => at < DETAIL_RUNS || run === opened || run.status === "running",
+    (run, at) => isWhole || at < DETAIL_RUNS || run === opened || run.status === "running",
   );
   const openedRow = useRef<HTMLLIElement>(null);
   const openedId = opened?.runId;
@@ -96,6 +97,11 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: Campu
           </li>
         ))}
       </ul>
+      {(isWhole || listed.length < room.runs.length) && (
+        <Button small variant="quiet" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+          {isWhole ? "Show fewer" : `Show all ${room.runs.length}`}
+        </Button>
+      )}
     </section>
   );
 }
@@ -176,6 +182,7 @@ export function CampusView({ overview, queue, report }: CampusViewProps) {
           />
           {selected ? (
             <CampusRoomDetail
+              key={selected.id}
               room={selected}
               openRunId={openRunId}
               onOpenRun={(run) => {
