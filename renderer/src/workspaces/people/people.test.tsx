@@ -237,6 +237,18 @@ test("a room's notes stand where a screen reader hears new ones", async () => {
   await notes.findAllByRole("article");
 });
 
+test("a room that may hold more notes than the window gets says which ones are shown", async () => {
+  const list = sampleAnswers()["collaboration.listRoomEntries"];
+  open({
+    "collaboration.listRoomEntries": async (room) => {
+      const { entries = [] } = (await list?.(room)) ?? {};
+      const many = Array.from({ length: 100 }, (_, at) => ({ ...entries[0], id: `note-${at}` }));
+      return { entries: many } as never;
+    },
+  });
+  await screen.findByText("The latest 100 notes");
+});
+
 test("what a room held before isn't read out, however late it arrives", async () => {
   const list = sampleAnswers()["collaboration.listRoomEntries"];
   open({

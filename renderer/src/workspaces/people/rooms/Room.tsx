@@ -35,6 +35,9 @@ const NOT_MOVED: Moved = {};
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
+/** The window gets no more of a room. */
+const MOST_NOTES = 100;
+
 /** The room is drawn anew every few seconds. */
 const NoteText = memo(({ text }: { text: string }) => <p lang={languageOf(text)}>{text}</p>);
 
@@ -137,7 +140,9 @@ export function Room({ roomId, readers, note, onType, onError }: RoomInput) {
   return (
     <>
       <div className="desk-tools">
-        <p className="note">{pluralize(entries.length, "note")}</p>
+        <p className="note">
+          {entries.length < MOST_NOTES ? pluralize(entries.length, "note") : `The latest ${MOST_NOTES} notes`}
+        </p>
         <Button small disabled={busy !== ""} onClick={() => synthesize("cluster")}>
           Cluster with AI
         </Button>
