@@ -24,6 +24,12 @@ const unchanged = (reason: Extract<ApplyResult, { changed: false }>["reason"]): 
 
 const addedAt = ({ meta, deviceId }: Opened) => meta.holders.find(({ id }) => id === deviceId)?.addedAt;
 
+/** A device that was out of the vault gets back what it removed meanwhile, since the others still have it. */
+const withoutRemovals = (vault: VaultEnvelope): VaultEnvelope => ({
+  ...vault,
+  bundles: withoutEmptied(vault.bundles),
+});
+
 const idsOf = (entries: readonly VaultEntry[]) => new Set(entries.map(({ id }) => id));
 
 /** The entries that are not known yet, each once. */
@@ -127,12 +133,16 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
       // Within an epoch, a control part under which this device may not even read is not taken.
       if (theirs !== undefined && takesControl && !rekeyed) access.authorise(theirs, "read");
 
+      // Whoever lets this device in again can send news before the grant has come.
+      const isLetInAgain = theirs !== undefined && (addedAt(theirs) ?? 0) > (addedAt(mine) ?? 0);
+
       if (
         theirs !== undefined &&
         takesControl &&
-        (rekeyed || !sameKey || findCarriedChanges(theirs, mine.meta, clock()))
+        (rekeyed || !sameKey || isLetInAgain || findCarriedChanges(theirs, mine.meta, clock()))
       ) {
-        const local = await files.read(vaultId);
+        const stored = await files.read(vaultId);
+        const local = isLetInAgain ? withoutRemovals(stored) : stored;
         const kept = rekeyed ? null : resealIndex(local.indexBlob, mine.contentKey, theirKey);
         const merged = await moveOver(local, delta, mine, theirs, kept ?? theirIndex);
         await files.write(merged);
@@ -173,8 +183,7 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
 
   /**
    * Merges the vault of the device that has just let this one in. Had this device removed that one earlier, the
-   * two would go on without hearing each other: then the host's copy counts, with what was only added here. A device
-   * that was out of the vault gets back what it removed meanwhile, since the host still has it.
+   * two would go on without hearing each other: then the host's copy counts, with what was only added here.
    */
   async function join(vault: VaultEnvelope, host?: string): Promise<void> {
     let local = await files.read(vault.vaultId);
@@ -184,7 +193,7 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
     try {
       theirs = access.unlock(vault, keys);
       if (addedAt(theirs) !== addedAt(mine)) {
-        local = { ...local, bundles: withoutEmptied(local.bundles) };
+        local = withoutRemovals(local);
         await files.write(local);
       }
       if (host === undefined || mine.meta.holders.some(({ id }) => id === host)) {

@@ -482,6 +482,17 @@ describe("pairing", () => {
     },
   );
 
+  test("again brings back what was removed meanwhile, also when news comes before the grant", async () => {
+    await a.store.removeHolder(vaultId, await idOf(b));
+    await b.store.removeBundles(vaultId, () => true);
+    await a.store.addHolder(vaultId, await b.asHolder());
+    const granted = a.store.serialize(vaultId);
+    await send(a, b);
+    await b.store.importEnvelope(granted, { from: await idOf(a) });
+    await exchange(a, b);
+    expect(await b.titles(vaultId)).toEqual(["old"]);
+  });
+
   test("gives a vault up only after its entries are written into the other", async () => {
     const own = (await b.store.createVault({ name: "Own", kind: "personal" })).vaultId;
     await b.store.addBundle(own, conversation("mine"));
