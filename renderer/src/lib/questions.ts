@@ -30,6 +30,10 @@ export const confirmed = (
 ): Promise<boolean> =>
   new Promise((resolve) => show({ text, action, variant, answer: (answer) => resolve(answer !== null) }));
 
+/** For what lies in the account: deleted here, it is gone everywhere. */
+export const GOES_FROM_ACCOUNT =
+  " It goes from your account, and so from every computer and browser that is signed in to it.";
+
 /** The text that the user types, or null. */
 export const askFor = (text: string, initial = "", action = "Save"): Promise<string | null> =>
   new Promise((resolve) => show({ text, action, variant: "primary", initial, answer: resolve }));

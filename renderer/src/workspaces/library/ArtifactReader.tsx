@@ -3,7 +3,7 @@
 import { ArrowRight } from "lucide-react";
 import { Button, Mark, SvgIcon } from "#ui/index.ts";
 import { formatCount } from "../../lib/format.ts";
-import { confirmed } from "../../lib/questions.ts";
+import { confirmed, GOES_FROM_ACCOUNT } from "../../lib/questions.ts";
 import { ARTIFACT_KIND_MARKS, type ArtifactDetail } from "./artifacts.ts";
 import type { Library } from "./useLibrary.ts";
 
@@ -36,6 +36,7 @@ export function ArtifactReader({ detail, library, onUse, onEdit }: ArtifactReade
   const { artifact, content, instructions } = detail;
   const { kind, source, name, slug, version, status, owned, description, tags } = artifact;
   const { running, remove, revoke } = library;
+  const reach = detail.webUse ? GOES_FROM_ACCOUNT : "";
   const takeAway = (verb: string, loss: string, work: () => Promise<void>) => async () => {
     if (await confirmed(`${verb} ${name} ${version}? ${loss}`, verb)) void work();
   };
@@ -90,7 +91,7 @@ export function ArtifactReader({ detail, library, onUse, onEdit }: ArtifactReade
             <Button
               variant="quiet"
               disabled={running.includes("delete")}
-              onClick={takeAway("Delete", "This cannot be undone.", () => remove(artifact))}
+              onClick={takeAway("Delete", `This cannot be undone.${reach}`, () => remove(artifact))}
             >
               Delete
             </Button>

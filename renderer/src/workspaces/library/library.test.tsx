@@ -84,6 +84,19 @@ test("what the system maintains can't be taken away, one's own only after a yes"
   expect(fake.sent("artifacts.remove")).toEqual([{ slug: "heritage-reader", version: "1.2.0" }]);
 });
 
+test("what lies in the account is deleted only after a question that names the account", async () => {
+  const user = userEvent.setup();
+  const confirm = vi.fn(() => false);
+  answerQuestions(confirm);
+  const getArtifact = sampleAnswers()["artifacts.get"];
+  fake.answer({
+    "artifacts.get": async (identity) => ({ ...(await getArtifact?.(identity)), webUse: "stored" }) as never,
+  });
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await user.click(await screen.findByRole("button", { name: "Delete" }));
+  expect(confirm.mock.calls).toEqual([[expect.stringMatching(/cannot be undone\..* from your account/)]]);
+});
+
 test("reviewed work is installed from the marketplace", async () => {
   const user = userEvent.setup();
   render(<LibraryWorkspace onNavigate={() => {}} />);

@@ -77,6 +77,15 @@ test("the runs of one routine never stand under another, however late they come"
   expect(screen.getByText("0 loaded")).toBeTruthy();
 });
 
+test("a routine of the account is deleted only after a question that names the account", async () => {
+  const asked = vi.fn(() => false);
+  answerQuestions(asked);
+  const { user, sent } = open();
+  await user.click(await screen.findByRole("button", { name: "Delete" }));
+  expect(asked.mock.calls).toEqual([[expect.stringMatching(/^Delete Site diary\?.* from your account/)]]);
+  expect(sent("routines.delete")).toEqual([]);
+});
+
 test("the same file can be imported twice in a row", async () => {
   const { user, sent } = open();
   const picker = await screen.findByLabelText("Import YAML");

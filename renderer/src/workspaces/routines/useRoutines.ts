@@ -4,7 +4,7 @@ import { useCallback, useEffect, useState } from "react";
 import { downloadText } from "#ui/helpers/download.ts";
 import { announce, errorText, useLatest, usePoll } from "#ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
-import { confirmed } from "../../lib/questions.ts";
+import { confirmed, GOES_FROM_ACCOUNT } from "../../lib/questions.ts";
 import { useActions } from "../../lib/useActions.ts";
 import { centsText, exportName } from "./texts.ts";
 
@@ -132,8 +132,10 @@ export function useRoutines() {
         downloadText(exportName(id), yaml, "text/yaml;charset=utf-8");
       }),
 
-    async remove({ id, name }: Routine) {
-      if (!(await confirmed(`Delete ${name}? This cannot be undone.`, "Delete"))) return;
+    async remove({ id, name, runner }: Routine) {
+      // One without a runner lies on this computer alone.
+      const question = `Delete ${name}? This cannot be undone.${runner ? GOES_FROM_ACCOUNT : ""}`;
+      if (!(await confirmed(question, "Delete"))) return;
       void run("delete", async () => {
         await routinesBridge.delete(id);
         setSelected(undefined);
