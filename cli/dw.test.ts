@@ -397,6 +397,16 @@ test("in a folder of downloads, a damaged or protected file keeps no export from
   await expect(importHistory({ path: join(downloads, "b.zip"), history })).rejects.toThrow("Unpack it");
 });
 
+test("an export of the window's vault says where it is read, also in a folder with others", async () => {
+  const backups = join(folder, "backups");
+  mkdirSync(backups);
+  file("backups/Personal.crvvault.json", { layoutVersion: 1, vaultId: "v", bundles: [] });
+  await expect(importHistory({ path: backups, history })).rejects.toThrow("“Import file”");
+  file("backups/z.json", [chatgpt]);
+  const report = { written: 1, vaults: ["Personal.crvvault.json"] };
+  expect(await importHistory({ path: backups, history })).toMatchObject(report);
+});
+
 test("a Gemini export in HTML is refused with the way to one that can be read", async () => {
   const archive = new ZipWriter(new Uint8ArrayWriter());
   await archive.add("Takeout/My Activity/Gemini Apps/MyActivity.html", new TextReader("<p>Why?</p>"));

@@ -72,6 +72,10 @@ async function importOne(path: string, { options, print }: Pick<Invocation, "opt
     print(`Left out, because they are larger than 500 MB: ${report.tooLarge.join(", ")}.`);
   if (report.unreadable.length > 0)
     print(`Left out, because they can't be read: ${report.unreadable.join(", ")}.`);
+  if (report.vaults.length > 0)
+    print(
+      `Left out, because only “Import file” on the Memory page of Corvane Desktop reads vaults: ${report.vaults.join(", ")}.`,
+    );
   if (report.encrypted > 0)
     print(
       `Left out, because only the web app's import can open them: ${pluralize(report.encrypted, "end-to-end encrypted conversation")}.`,

@@ -87,6 +87,7 @@ export const history = {
         /** Files that were left out. */
         tooLarge: optional(array(text(1, 180), { maxLength: 20 })),
         unreadable: optional(array(text(1, 180), { maxLength: 20 })),
+        vaults: optional(array(text(1, 180), { maxLength: 20 })),
         /** Conversations that were left out because they are encrypted end to end. */
         encrypted: optional(number()),
         /** An account's own export, whose memories and projects were left out. */

@@ -127,9 +127,8 @@ export function createDataPortabilityProvider({
         throw new CodedError("IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result.");
       const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, RESCAN_TIMEOUT_MS);
       const findings = Array.isArray(output.findings) ? output.findings : [];
-      const [tooLarge, unreadable] = [output.tooLarge, output.unreadable].map((names) =>
-        textList(names, 20, FILE_NAME_MAX),
-      );
+      const leftOut = [output.tooLarge, output.unreadable, output.vaults];
+      const [tooLarge, unreadable, vaults] = leftOut.map((names) => textList(names, 20, FILE_NAME_MAX));
       return {
         canceled: false,
         vendor: cutText(output.vendor, 40),
@@ -140,6 +139,7 @@ export function createDataPortabilityProvider({
         filename: basename(path).slice(0, FILE_NAME_MAX),
         ...(tooLarge?.length && { tooLarge }),
         ...(unreadable?.length && { unreadable }),
+        ...(vaults?.length && { vaults }),
         ...(countOf(output.encrypted) > 0 && { encrypted: countOf(output.encrypted) }),
         ...(countOf(output.keptOut) > 0 && { keptOut: countOf(output.keptOut) }),
         ...(output.fromAccount === true && { fromAccount: true }),

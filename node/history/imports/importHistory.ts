@@ -15,6 +15,7 @@ import { isAccountExport, listEncrypted } from "#common/imports/corvane.ts";
 import { HTML_ACTIVITY } from "#common/imports/entries.ts";
 import { readMarkdown } from "#common/imports/markdown.ts";
 import { readExport } from "#common/imports/readExport.ts";
+import { asRecord } from "#common/normalise.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { sha256Hex } from "../../sha256Hex.ts";
 import { createYielder } from "../../yielder.ts";
@@ -33,6 +34,8 @@ export interface ImportReport {
   readonly tooLarge: readonly string[];
   /** Files that are damaged, or protected by a password. */
   readonly unreadable: readonly string[];
+  /** Exports of the window's vaults, which “Import file” alone reads. */
+  readonly vaults: readonly string[];
   /** Conversations that were left out because they are encrypted end to end. */
   readonly encrypted: number;
   /** Conversations that were left out because the user has removed them here. */
@@ -90,6 +93,7 @@ export async function importHistory({
   let written = 0;
   let totalMessages = 0;
   const leftOut: LeftOut = { tooLarge: [], unreadable: [], html: [] };
+  const vaults: string[] = [];
   let encrypted = 0;
   let keptOut = 0;
   let fromAccount = false;
@@ -149,6 +153,8 @@ export async function importHistory({
     }
     encrypted += listEncrypted(value).length;
     fromAccount ||= isAccountExport(value);
+    const { vaultId, bundles } = asRecord(value);
+    if (vaultId && Array.isArray(bundles)) vaults.push(`${name}.json`);
     for (const conversation of readExport(value, { vendor: wanted, branches: "last" })?.conversations ?? []) {
       take(conversation);
       // The daemon imports too, and answers others meanwhile.
@@ -163,6 +169,10 @@ export async function importHistory({
   if (!vendor && encrypted > 0)
     throw new Error(
       "The conversations in this export are end-to-end encrypted. The web app's page Import history opens them with their passphrase.",
+    );
+  if (!vendor && vaults.length > 0)
+    throw new Error(
+      `${vaults[0]} holds a vault of Corvane Desktop. “Import file” on its Memory page reads it.`,
     );
   if (!vendor && unreadable.length > 0)
     throw new Error(`${unreadable[0]} can't be read: it is damaged, or protected by a password.`);
@@ -180,6 +190,7 @@ export async function importHistory({
     stats: { conversations, totalMessages },
     tooLarge,
     unreadable,
+    vaults,
     encrypted,
     keptOut,
     fromAccount,

@@ -48,6 +48,7 @@ interface PortabilityInput {
 function describeLeftOut({
   tooLarge = [],
   unreadable = [],
+  vaults = [],
   encrypted = 0,
   keptOut = 0,
   damaged,
@@ -58,6 +59,7 @@ function describeLeftOut({
       ` Left out, because only the web app's import can open them: ${pluralize(encrypted, "end-to-end encrypted conversation")}.`,
     tooLarge.length > 0 && ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.`,
     unreadable.length > 0 && ` Left out, because they can't be read: ${unreadable.join(", ")}.`,
+    vaults.length > 0 && ` Left out, because only “Import file” reads vaults: ${vaults.join(", ")}.`,
     keptOut > 0 && ` Left out, because you removed them here: ${pluralize(keptOut, "conversation")}.`,
     fromAccount && " Left out: the account's memories and projects. Only the web app's import takes them.",
     damaged && " A part of the file is damaged, so conversations may be missing.",
