@@ -208,6 +208,7 @@ export interface VaultDelta extends VaultEnvelope {
 }
 
 export type ApplyResult =
+  // Adopted: this device did not have the vault, or was out of it until now.
   | { changed: true; adopted?: true; rekeyed?: true }
   | {
       changed: false;

@@ -146,7 +146,11 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
         const kept = rekeyed ? null : resealIndex(local.indexBlob, mine.contentKey, theirKey);
         const merged = await moveOver(local, delta, mine, theirs, kept ?? theirIndex);
         await files.write(merged);
-        return { changed: true, ...(merged.epoch > outline.epoch && { rekeyed: true }) };
+        return {
+          changed: true,
+          ...(merged.epoch > outline.epoch && { rekeyed: true }),
+          ...(isLetInAgain && { adopted: true }),
+        };
       }
 
       const taken = async (entries: VaultEntry[]) => {

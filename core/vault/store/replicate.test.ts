@@ -487,7 +487,10 @@ describe("pairing", () => {
     await b.store.removeBundles(vaultId, () => true);
     await a.store.addHolder(vaultId, await b.asHolder());
     const granted = a.store.serialize(vaultId);
+    b.events.length = 0;
     await send(a, b);
+    // By this, what it had agreed on with the others about shared files ends.
+    expect(b.events).toEqual(["vault-imported"]);
     await b.store.importEnvelope(granted, { from: await idOf(a) });
     await exchange(a, b);
     expect(await b.titles(vaultId)).toEqual(["old"]);

@@ -138,7 +138,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
       return access.inTurn(vaultId, async () => {
         try {
           const result = await merge(checked, from);
-          if (result.changed) access.emit("vault-synced", vaultId);
+          if (result.changed) access.emit(result.adopted ? "vault-imported" : "vault-synced", vaultId);
           else if (result.reason === "removed-from-vault") syncState.record("removals", vaultId);
           return result;
         } catch (failure) {
