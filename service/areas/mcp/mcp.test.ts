@@ -150,6 +150,8 @@ test("a program that its user lets in searches, reads, remembers and saves", asy
   });
   for (const told of [await call("read_context"), await call("search_history", { query: "my oldest goose" })])
     expect(told).toMatch(/is called Ida.*May be outdated.*called Ruth/s);
+  await user.patch(`/v1/tesk/memory/${memories[0].id}`, { action: "pin" });
+  expect(await call("read_context")).toMatch(/always holds.*is called Ida.*May be outdated.*called Ruth/s);
   // A topic that is never to be remembered holds here too, also for what was stored before.
   for (const title of ["Harbour plan", "Goose farm", "My divorce"])
     await user.post("/v1/projects", { title });

@@ -31,7 +31,7 @@ import { createRetiredWordings } from "../../services/memories/retiredWordings.t
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
-import { createMemoryStore, textOfMemory } from "../../services/memories/store.ts";
+import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createMemoryTellers } from "../../services/memories/tellers.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { createPreferences } from "../../services/preferences.ts";
@@ -191,41 +191,42 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const isNever = policies.createNeverTest(accountId);
         // What colleagues have pinned, or wish of answers, holds in their team's projects alone.
         const own = readable.filter(({ type }) => type !== "team");
+        const read = (row: MemoryRow) => {
+          const state = store.stateOf(row);
+          return { id: row.id, state, text: textOfMemory(state) };
+        };
+        const tell = ({ id, state, text }: ReturnType<typeof read>) => {
+          const { said } = findTeller(state);
+          const dispute = reviews.describeDispute(accountId, id, heldBack, timeZone);
+          return `${text} (${said} on ${describeDays(state.saidAt, state.saidAt, timeZone)})${dispute}`;
+        };
         // More has no room in the result, and to search it for topics would hold up everybody else.
         const standing = takeWithinLength(
           search
             .findStanding(own, STANDING_MEMORIES)
             .filter(({ id }) => !heldBack.has(id))
-            .map((row) => store.stateOf(row))
-            .map((state) => ({ topics: state.words.topics, text: textOfMemory(state) })),
+            .map(read),
           ({ text }) => text.length,
           MOST_CHARACTERS,
-        )
-          .filter(({ text, topics }) => !isNever(text, topics))
-          .map(({ text }) => text);
+        ).filter(({ state, text }) => !isNever(text, state.words.topics));
         const newest = search
           .listInForce(readable, KNOWN_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
-          .map((row) => ({ id: row.id, state: store.stateOf(row) }))
+          .map(read)
           .filter(({ state }) => !state.sensitive)
           .sort((a, b) => b.state.saidAt - a.state.saidAt)
-          .map(({ id, state }) => ({ id, state, text: textOfMemory(state) }))
-          .filter(({ text }) => !standing.includes(text));
+          .filter(({ text }) => !standing.some((one) => one.text === text));
         const known = takeWithinLength(newest, ({ text }) => text.length, MOST_CHARACTERS)
           // Earlier versions marked as sensitive what was said in English only.
           .filter(
             ({ state, text }) =>
               !isNever(text, state.words.topics) && !subjectsOf(text).some(isSensitiveTopic),
           )
-          .map(({ id, state, text }) => {
-            const { said } = findTeller(state);
-            const dispute = reviews.describeDispute(accountId, id, heldBack, timeZone);
-            return `${text} (${said} on ${describeDays(state.saidAt, state.saidAt, timeZone)})${dispute}`;
-          });
+          .map(tell);
         const allProjects = projects.list(accountId);
         const parts = [
           writeStandingInstructions(accountId),
-          list("What always holds for the user", standing),
+          list("What always holds for the user", standing.map(tell)),
           list("What the user's memory says, the newest first", known),
           list(
             allProjects.length > LISTED_PROJECTS
