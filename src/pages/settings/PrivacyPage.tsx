@@ -43,10 +43,9 @@ export default function PrivacyPage() {
       </SettingsCard>
       <SettingsCard title="Encryption and data residency">
         <p className="settings-card__text">
-          All conversation data is encrypted at rest using AES-256-GCM with per-user keys, apart from titles
-          and search vectors. A chat's title is the beginning of its first question. In Smart mode, keys are
-          managed by Corvane. In Private mode, your device-side key is used and Corvane cannot read the stored
-          plaintext.
+          All conversation data is encrypted at rest using AES-256-GCM with per-user keys, apart from titles.
+          A chat's title is the beginning of its first question. In Smart mode, keys are managed by Corvane.
+          In Private mode, your device-side key is used and Corvane cannot read the stored plaintext.
         </p>
         <p className="settings-card__text">{config.dataLocation}</p>
         <p className="settings-card__text">
