@@ -5,18 +5,26 @@ import { expect, onTestFinished, test } from "vitest";
 import { type CutReason, writeCutLine } from "#common/chat/cutNotes.ts";
 import { openDatabase } from "../database.ts";
 import { MOST_PASSAGES } from "../recall/passages.ts";
+import { createFactFinder, type SaidTurn } from "../recall/retiredFacts.ts";
 import { DIMENSIONS } from "../recall/vectors.ts";
 import { createHistory } from "./history.ts";
 import { createHistoryRecall } from "./historyRecall.ts";
 
 /** With the folder of another one, it is that of a developer tool beside the daemon. */
-async function openRecall(shared = "") {
+async function openRecall(shared = "", isRetired: (turn: SaidTurn) => boolean = () => false) {
   const folder = shared || mkdtempSync(join(tmpdir(), "recall-"));
   const db = openDatabase(folder);
   const history = createHistory(db);
   // To this model, all texts are alike.
   const model = { embed: async () => new Int8Array(DIMENSIONS).fill(5), close() {} };
-  const recall = createHistoryRecall({ db, history, model, log: () => {}, leavesIndexing: shared !== "" });
+  const recall = createHistoryRecall({
+    db,
+    history,
+    model,
+    log: () => {},
+    leavesIndexing: shared !== "",
+    isRetired,
+  });
   onTestFinished(() => {
     recall.close();
     db.close();
@@ -142,4 +150,24 @@ test("of a chat that has gone on for months, what was said last is found", async
   await recall.settle();
   const [found] = await recall.search("What is our lighthouse called?", 1);
   expect(found?.passage).toContain("Morning Star");
+});
+
+test("a chat that began after a correction keeps a title that says the former fact", async () => {
+  const corrected = "2026-03-05T10:00:00.000Z";
+  const fact = { wording: "I live in Lima", present: "I live in Cusco", said_in: [] };
+  const findStated = createFactFinder([{ ...fact, until: Date.parse(corrected) }]);
+  const { history, recall } = await openRecall("", (turn) => findStated(turn).length > 0);
+  for (const [id, month] of Object.entries({ earlier: "02", later: "04" })) {
+    const timestamp = corrected.replace("03", month);
+    const head = { id, tool: "claude", title: "I live in Lima", source: "local" } as const;
+    history.append({ ...head, timestamp: Date.parse(timestamp) }, [
+      { role: "user", content: "Which market opens on Sundays?", timestamp },
+    ]);
+  }
+  await recall.settle();
+  const found = await recall.search("market on Sundays", 5);
+  expect(Object.fromEntries(found.map(({ id, title }) => [id, title]))).toEqual({
+    earlier: "Untitled",
+    later: "I live in Lima",
+  });
 });

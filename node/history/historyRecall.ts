@@ -175,8 +175,8 @@ export function createHistoryRecall({
     return ({ question, answer }: SaidTurn) => isRetired({ question, answer, ...origin });
   };
 
-  const isTitleRetired = ({ id, title, projectId }: ConversationSummary) =>
-    isRetired({ question: title, answer: "", conversationId: id, projectId });
+  const isTitleRetired = ({ id, title, projectId, begunAt }: Omit<Finding, "passage">) =>
+    isRetired({ question: title, answer: "", conversationId: id, projectId, begunAt });
 
   function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
     const summaries = new Map<string, Omit<Finding, "passage">>();
@@ -272,10 +272,12 @@ export function createHistoryRecall({
         if (answer) text += `assistant: ${answer}`;
       }
       const { title } = found.summary;
+      const begunAt = originOf(found).begunAt ?? undefined;
+      const isHidden = isTitleRetired({ ...found.summary, begunAt }) || isNever(title);
       return {
-        title: isTitleRetired(found.summary) || isNever(title) ? UNTITLED : tellTitle(title, found.messages),
+        title: isHidden ? UNTITLED : tellTitle(title, found.messages),
         text: cutBeforeSecret(text.trimEnd(), characters),
-        begunAt: originOf(found).begunAt ?? undefined,
+        begunAt,
       };
     },
     /** After messages came in from elsewhere, or another program has entered them. */
