@@ -70,12 +70,16 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   return {
     "GET /v1/tesk/memory": async ({ account, query }) => {
       const page = search.list(account.id, query);
-      if (!query.q || query.cursor || page.next_cursor) return page;
+      if (!query.q || page.next_cursor) return page;
       const near = await recall.search({ accountId: account.id, query: query.q, kinds: ["memory"] });
-      const known = new Set(page.memories.map(({ id }) => id));
-      const ids = near.filter(({ id, score }) => score >= NEAR && !known.has(id)).map(({ id }) => id);
-      const { memories: found } = search.list(account.id, { ...query, q: undefined, ids });
-      const byMeaning = found.sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
+      const ids = near.filter(({ score }) => score >= NEAR).map(({ id }) => id);
+      const among = { ...query, ids, cursor: undefined, limit: Math.max(1, ids.length) };
+      // Those that have the words stand here already, or on an earlier page.
+      const known = new Set(search.list(account.id, among).memories.map(({ id }) => id));
+      const byMeaning = search
+        .list(account.id, { ...among, q: undefined })
+        .memories.filter(({ id }) => !known.has(id))
+        .sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
       return { ...page, memories: [...page.memories, ...byMeaning].slice(0, query.limit) };
     },
     "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),

@@ -154,6 +154,16 @@ test.each([
   expect((await ada.get(`/v1/tesk/memory?q=${query}`)).body.memories).toMatchObject([{ body }]);
 });
 
+test("the memory page finds by meaning behind a whole page of memories that only begin like the word", async () => {
+  const lea = await register(cloud, "lea@example.org");
+  const [skoda, card] = ["I drive a Skoda Octavia.", "The card for the library is blue."] as const;
+  for (const fact of [skoda, card, "The carpet is grey.", "The carafe is green."]) await remember(lea, fact);
+  await cloud.use(createRecall).settle();
+  const search = async (more = "") => (await lea.get(`/v1/tesk/memory?q=car&limit=2${more}`)).body;
+  const { next_cursor } = await search();
+  expect((await search(`&cursor=${next_cursor}`)).memories).toMatchObject([{ body: card }, { body: skoda }]);
+});
+
 test("a program finds what is near its question, and nothing sensitive that it did not ask about", async () => {
   const find = async (query: string) =>
     (await cloud.use(createRecall).searchForProgram(ada.id, query)).map(({ text }) => text).join("\n");
