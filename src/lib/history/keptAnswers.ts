@@ -87,6 +87,8 @@ const VERSIONS = "versions";
 const MOST_CONVERSATIONS = 40;
 
 export const nameOfConversation = (id: string): string => CONVERSATION + id;
+/** The first page of the history, or of one project's. */
+export const nameOfList = (projectId: string | null): string => `history:${projectId ?? ""}`;
 
 export const forgetConversations = (ids: readonly string[]) =>
   Promise.all(ids.map((id) => forgetAnswer(nameOfConversation(id))));

@@ -19,7 +19,8 @@ import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
-import { loadOrRecall, nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
+import { followDeletions } from "../../lib/history/followDeletions.ts";
+import { loadOrRecall, nameOfConversation, nameOfList, recallAnswer } from "../../lib/history/keptAnswers.ts";
 import { fetchOrRecallConversation, loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -998,6 +999,18 @@ it("a deleted conversation leaves this browser too, and nothing opens it without
   await press(/^Delete/);
   await press("Confirm");
   await vi.waitFor(async () => expect(await recallAnswer(nameOfConversation("a"))).toBeUndefined());
+});
+
+it("a conversation that was deleted on another device leaves this browser too, with its title", async () => {
+  await uploadConversation(service.account, { id: "a", title: "Floor", answer: "The joists hold." });
+  renderPage(<ChatListView />);
+  await fetchOrRecallConversation("a");
+  const readKeptHere = async () =>
+    JSON.stringify([await recallAnswer(nameOfConversation("a")), await recallAnswer(nameOfList(null))]);
+  await vi.waitFor(async () => expect(await readKeptHere()).toMatch(/joists.*Floor/));
+  await service.account.delete("/v1/threads/a");
+  await followDeletions();
+  expect(await readKeptHere()).not.toMatch(/joists|Floor/);
 });
 
 it("a service that lacks a conversation takes this browser's copy only when it was deleted", async () => {

@@ -5,7 +5,7 @@ import { useLatest, useLoad, useSettledValue } from "#ui/index.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
-import { loadOrRecall, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
+import { loadOrRecall, nameOfList, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
 import { loadNewestPrivate, opensPrivateList } from "../../../lib/history/privateList.ts";
 import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
@@ -82,7 +82,7 @@ export function useHistoryList(wanted: Request) {
     const load = <T>(ask: () => Promise<T>) =>
       cursor || isHistoryEncrypted() || hasActiveFilter(filters)
         ? ask()
-        : loadOrRecall(`history:${projectId ?? ""}`, ask);
+        : loadOrRecall(nameOfList(projectId), ask);
     if (isPrivate && !projectId && !hasActiveFilter(filters)) {
       const newest = await loadNewestPrivate(FIRST_PAGE).catch(() => undefined);
       if (newest) return { items: newest };
