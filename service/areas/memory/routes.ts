@@ -98,7 +98,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       const memoryTeamIds = listMemoryTeams(teams, { teamId, layers, isSmartChat: true });
       const isNever = policies.createNeverTest(account.id);
       const teamFacts = teamMemory
-        .listForQuestion(memoryTeamIds, teamId)
+        .listForQuestion(memoryTeamIds, teamId, timeZone)
         .filter(({ content }) => !isNever(content))
         .map(({ content }) => `\n  - ${content}`);
       if (teamFacts.length > 0)

@@ -72,12 +72,15 @@ test("an export holds the facts that the account wrote, and a fact outlasts its 
   expect((await ada.get(`${path}/memory`)).body.memories).toHaveLength(2);
 });
 
-test("a question gets a team's newest fact first, where it holds over an older one", async () => {
+test("a question gets a team's facts with their days, and the newest first, where it holds", async () => {
   const { cloud, ada, id, path } = await startTeam();
   for (const content of ["The code is KIS26", "The code is KIS27"])
     await ada.post(`${path}/memory`, { content });
   const facts = cloud.use(createTeamMemory).listForQuestion([id], id);
-  expect(facts.map(({ content }) => content)).toEqual(["The code is KIS27", "The code is KIS26"]);
+  const day = new Date(cloud.clock.now).toISOString().slice(0, 10);
+  expect(facts.map(({ content }) => content)).toEqual(
+    ["The code is KIS27", "The code is KIS26"].map((content) => `${content} (noted on ${day})`),
+  );
 });
 
 test("the spend report counts this month's calls of the team, under pseudonyms, for administrators alone", async () => {

@@ -230,10 +230,11 @@ export function createRetrieve({ use }: ServiceContext) {
   const [keys, policies] = [use(createKeys), use(createTopicPolicies)];
   const [teamMemory, promotedConversations] = [use(createTeamMemory), use(createPromotedConversations)];
 
-  function findTeamFacts({ accountId, memoryTeamIds, teamId }: Turn): Knowledge {
+  function findTeamFacts(turn: Turn): Knowledge {
+    const { accountId, memoryTeamIds, teamId } = turn;
     const isNever = policies.createNeverTest(accountId);
     const facts = teamMemory
-      .listForQuestion(memoryTeamIds, teamId)
+      .listForQuestion(memoryTeamIds, teamId, zoneOf(turn))
       .filter(({ content }) => !isNever(content));
     const note = teamMemory.noteFor(memoryTeamIds, teamId);
     const lines = facts.map(({ content }) => `- ${indentLines(content)}`).join("\n");
