@@ -9,7 +9,7 @@ import { createProjects } from "../../services/projects.ts";
  * With its last member a space goes, and everything in it. Projects, rooms and whiteboards hold hundreds of megabytes, so
  * they go first and in pieces: nobody else waits for that.
  */
-export function createLastFarewell({ use }: ServiceContext) {
+function createLastFarewell({ use }: ServiceContext) {
   const [projects, { members, invitations }] = [use(createProjects), use(createAccountPeople)];
   const openDeletion = use(createDeepDeletion);
 

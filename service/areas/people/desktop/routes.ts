@@ -8,7 +8,7 @@ import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createSharedTexts } from "../../../services/sharedTexts.ts";
-import { createLastFarewell } from "../leaving.ts";
+import { createLeaving } from "../leaving.ts";
 
 /** The commands check their own arguments, since the daemon serves them too. */
 const COMMAND = { access: "account", body: jsonObject, reply: reply<object>() } as const;
@@ -26,7 +26,7 @@ const routeFor = (name: string, handle: (request: CommandRequest) => unknown): R
 const routes: CreateRoutes = (context) => {
   const { commands, subscriptions, teams, prepareWhiteboard } = context.use(createAccountPeople);
   const [events, sessions] = [context.use(createEvents), context.use(createSessions)];
-  const clearForLast = context.use(createLastFarewell);
+  const leave = context.use(createLeaving);
   const sharedTexts = context.use(createSharedTexts);
   const callerOf = ({ account, session }: CommandRequest) => ({
     accountId: account.id,
@@ -47,9 +47,9 @@ const routes: CreateRoutes = (context) => {
         if (name === "POST_ROOM_ENTRY" || name === "POST_ROOM_ENTRIES")
           sharedTexts.take(request.account.id, JSON.stringify(request.body).length);
         if (name === "CREATE_WHITEBOARD") sharedTexts.takePlace(request.account.id, String(spaceId));
-        // The command refuses a space that is no team, which then has to keep what is in it.
+        // The command refuses what is no team. Whoever runs the service also removes a team's owner.
         if (name === "REMOVE_TEAM_MEMBER" && teams.list(request.account.id).some((team) => team.id === id))
-          await clearForLast(request.account.id, String(id), String(memberId));
+          return { ok: await leave(request.account, String(id), String(memberId), false) };
         return run(request.body, callerOf(request));
       }),
     ),

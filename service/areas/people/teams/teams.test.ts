@@ -131,6 +131,15 @@ test("whoever is removed leaves the remover's whiteboards too, unless told other
   expect(await removeBen("")).toBe(404);
 });
 
+test("an operator removes a team's owner in the window, too", async () => {
+  const { cloud, ada, ben } = await startTeam();
+  const { team } = (await ben.post("/v1/teams", { name: "Mill" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, ada.id, "admin");
+  const removal = { id: team.id, memberId: ben.id };
+  expect((await ada.post("/v1/people/REMOVE_TEAM_MEMBER", removal)).body).toMatchObject({ ok: true });
+  expect((await ada.get("/v1/teams")).body.teams[0]).toMatchObject({ name: "Mill", role: "team_admin" });
+});
+
 test.each([
   ["is removed in the web app", ({ ada, ben, path }) => ada.delete(`${path}/members/${ben.id}`)],
   [
