@@ -21,6 +21,8 @@ export interface SpaceMember {
   readonly role: string;
   /** The vendors whose keys this person has entered for the team, which go on working without them. */
   readonly entered_keys?: readonly string[];
+  /** The asker's own whiteboards, by title, which this person leaves too when the asker removes them. */
+  readonly your_whiteboards?: readonly string[];
 }
 
 export interface SpaceInvitation {

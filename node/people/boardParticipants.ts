@@ -83,8 +83,11 @@ export function createBoardParticipants(db: Database, now: () => number) {
       remove.run(participant);
       sayFarewell(participant.boardId, participant.accountId);
     },
-    /** Who takes part in the boards of one person, with a board's title each. */
-    listGuestsOf: (ownerId: string) => selectGuests.all(ownerId, ownerId),
+    /** Tells the titles of one person's boards in which somebody takes part. */
+    listBoardsWith(ownerId: string): (accountId: string) => string[] {
+      const guests = selectGuests.all(ownerId, ownerId);
+      return (accountId) => guests.flatMap((guest) => (guest.accountId === accountId ? guest.title : []));
+    },
     removeFromBoardsOf(ownerId: string, accountId: string): void {
       for (const boardId of removeFromOwner.all(ownerId, accountId)) sayFarewell(boardId, accountId);
     },

@@ -182,10 +182,12 @@ test("whoever leaves a team in its rooms, or removes somebody, reads which vendo
   const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
   const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
   const ben = await register(cloud, "ben@example.org");
-  const { members } = cloud.use(createAccountPeople);
+  const { members, boardParticipants } = cloud.use(createAccountPeople);
   members.add(team.id, ben.id, "admin");
   await ben.post(`/v1/teams/${team.id}/keys/openai`, { key: "sk-ben" });
   members.changeRole(account.id, team.id, ben.id, "member");
+  const board = (await account.post("/v1/whiteboards", { title: "Opening day" })).body;
+  boardParticipants.add(board.id, ben.id, { role: "editor" });
   async function askTo(button: string) {
     const page = renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
     await userEvent.click(await screen.findByRole("button", { name: /^Members/ }));
@@ -194,6 +196,7 @@ test("whoever leaves a team in its rooms, or removes somebody, reads which vendo
   }
   const { unmount } = await askTo("Remove from space");
   screen.getByText(/The key for OpenAI that they have entered stays with the team/);
+  screen.getByText(/They also leave your whiteboard Opening day/);
   screen.getByText(/can stay open to them/);
   unmount();
   await signInAs(ben);

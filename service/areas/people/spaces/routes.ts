@@ -14,7 +14,7 @@ import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { createLeaving } from "../leaving.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
-  const { members, spaces, rooms, invitations } = use(createAccountPeople);
+  const { members, spaces, rooms, invitations, boardParticipants } = use(createAccountPeople);
   const leave = use(createLeaving);
   const [accounts, directory, tokens] = [use(createAccounts), use(createDirectory), use(createOneTimeTokens)];
   const [verification, settings] = [use(createVerification), use(createTeamSettings)];
@@ -41,13 +41,18 @@ export default defineRoutes(spacesApi, ({ use }) => {
     "GET /v1/rooms/spaces": ({ account }) => ({ spaces: members.spacesOf(account.id).map(summarise) }),
     "POST /v1/rooms/spaces": ({ account, body }) => ({ space: summarise(spaces.add(account.id, body)) }),
 
-    "GET /v1/rooms/spaces/:id/members": ({ account, params }) => ({
-      members: members.of(members.admit(account.id, params.id, "read").id).map(({ id, role }) => {
-        const { display_name, handle } = directory.require(id);
-        const entered_keys = settings.listKeysEnteredBy(params.id, id);
-        return { user_id: id, display_name, handle, role, entered_keys };
-      }),
-    }),
+    "GET /v1/rooms/spaces/:id/members": ({ account, params }) => {
+      const { teamType } = members.admit(account.id, params.id, "read");
+      const listBoardsWith = boardParticipants.listBoardsWith(account.id);
+      return {
+        members: members.of(params.id).map(({ id, role }) => {
+          const { display_name, handle } = directory.require(id);
+          const entered_keys = settings.listKeysEnteredBy(params.id, id);
+          const left = teamType && { your_whiteboards: listBoardsWith(id) };
+          return { user_id: id, display_name, handle, role, entered_keys, ...left };
+        }),
+      };
+    },
     "PATCH /v1/rooms/spaces/:id/members/:userId/role": ({ account, params, body }) => {
       if (!members.changeRole(account.id, params.id, params.userId, body.role)) throw noSuchMember();
       return {};

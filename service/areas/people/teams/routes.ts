@@ -76,7 +76,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
 
     "GET /v1/teams/:id/members": (request) => {
       const team = admit(request, "read");
-      const guests = boardParticipants.listGuestsOf(request.account.id);
+      const listBoardsWith = boardParticipants.listBoardsWith(request.account.id);
       const nameOf = directory.nameAuthors();
       return {
         members: members.listInTeam(request.account.id, team).map(({ id, email, role, joinedAt }) => ({
@@ -85,7 +85,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
           name: nameOf(id),
           role: teamRoleOf(role, id === team.ownerId),
           joined_at: joinedAt,
-          your_whiteboards: guests.flatMap(({ accountId, title }) => (accountId === id ? title : [])),
+          your_whiteboards: listBoardsWith(id),
           entered_keys: settings.listKeysEnteredBy(team.id, id),
         })),
       };

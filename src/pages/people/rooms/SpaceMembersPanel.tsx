@@ -38,6 +38,12 @@ const INVITED_ROLES = [
 const LOOK_THERE_TOO =
   "Whiteboards and groups that you share with them can stay open to them: look there, too.";
 
+function describeRemoval(boards: readonly string[]): string {
+  if (boards.length === 0) return LOOK_THERE_TOO;
+  const named = `${boards.length === 1 ? "whiteboard" : "whiteboards"} ${boards.join(", ")}`;
+  return `They also leave your ${named}. If they are to stay there, remove them on the Team page. Groups that you share with them can stay open to them: look there, too.`;
+}
+
 interface MemberRowProps {
   member: SpaceMember;
   isSelf: boolean;
@@ -51,7 +57,7 @@ interface MemberRowProps {
 }
 
 function MemberRow({ member, isLastManager, ...row }: MemberRowProps) {
-  const { display_name, handle, role, entered_keys: keys = [] } = member;
+  const { display_name, handle, role, entered_keys: keys = [], your_whiteboards: boards = [] } = member;
   const { busy, error, run } = useAction();
   const name = display_name || handle || "Unknown";
   // A team's own roles, such as "viewer", are shown but not offered.
@@ -62,7 +68,7 @@ function MemberRow({ member, isLastManager, ...row }: MemberRowProps) {
   }));
   const question = (
     <>
-      {row.isSelf ? WORDS_STAY : LOOK_THERE_TOO} <KeysThatStay keys={keys} isOwn={row.isSelf} />
+      {row.isSelf ? WORDS_STAY : describeRemoval(boards)} <KeysThatStay keys={keys} isOwn={row.isSelf} />
     </>
   );
   const removeTitle = isLastManager ? "Cannot remove the last admin" : "Remove from space";
