@@ -7,6 +7,7 @@ import { type Endpoint, type RouteKey, splitRouteKey } from "#common/api/contrac
 import type { AccessEvent } from "#common/api/usage/activity.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
@@ -79,9 +80,10 @@ export function createAccessLog({ db, now, use }: ServiceContext) {
       if (method === "GET") addLook(accountId, name ?? key);
       else addChange(accountId, name ?? key);
     },
+    /** On a full disk a program is served all the same, as a sign-in is. */
     addProgram(accountId: string, program: string): void {
       if (now() - (selectLastUse.get(accountId, program) ?? 0) >= SAME_PROGRAM_MS)
-        add(accountId, "program", program);
+        noteUse(() => add(accountId, "program", program));
     },
     list,
   };

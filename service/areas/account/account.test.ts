@@ -142,14 +142,32 @@ test.each([
   expect((await cloud.browser().post(path, body)).status).toBe(400);
 });
 
-test("on a full disk people stay signed in and can read", async () => {
-  const browser = await register(cloud, "a@example.org");
+/** From here on the disk has no room for such writes. */
+function fillDisk(...writes: readonly string[]): void {
   cloud.db.function("write_to_full_disk", () => {
     throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
   });
-  cloud.db.exec(
-    "CREATE TEMP TRIGGER full_disk BEFORE UPDATE ON sessions BEGIN SELECT write_to_full_disk(); END",
-  );
+  for (const [at, write] of writes.entries())
+    cloud.db.exec(
+      `CREATE TEMP TRIGGER full_disk_${at} BEFORE ${write} BEGIN SELECT write_to_full_disk(); END`,
+    );
+}
+
+test("on a full disk people stay signed in and can read", async () => {
+  const browser = await register(cloud, "a@example.org");
+  fillDisk("UPDATE ON sessions");
   cloud.clock.now += 120_000;
   expect((await browser.get("/v1/auth/me")).status).toBe(200);
+});
+
+test("on a full disk the window can be signed in, and programs and assistants read on", async () => {
+  const { key } = (await ada.post("/v1/api-keys")).body;
+  const program = cloud.browser({ authorization: `Bearer ${key}` });
+  fillDisk("INSERT ON access_log", "INSERT ON audit_events");
+  const replies = [
+    await ada.post("/v1/auth/issue-tray-token", { nonce: "once" }),
+    await program.get("/v1/projects"),
+    await program.post("/mcp/actions/search_history", { query: "Why does the gate stick?" }),
+  ];
+  expect(replies.map(({ status }) => status)).toEqual([200, 200, 200]);
 });

@@ -3,7 +3,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { accountApi } from "#common/api/account.ts";
 import { isoDate } from "#node/commands.ts";
-import { messageOf } from "#node/errors.ts";
+import { messageOf, noteUse } from "#node/errors.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
@@ -82,7 +82,7 @@ export default defineRoutes(accountApi, ({ now, log, use }) => {
     },
 
     "POST /v1/auth/issue-tray-token": ({ account, body }) => {
-      accessLog.add(account.id, "sign-in");
+      noteUse(() => accessLog.add(account.id, "sign-in"));
       const { accessToken, refreshToken } = sessions.start(account.id, {
         name: "Corvane Desktop",
         platform: "desktop",

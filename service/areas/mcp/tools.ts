@@ -6,6 +6,7 @@ import { holdBackTricks } from "#common/knownTricks.ts";
 import { startOfDay } from "#common/periods.ts";
 import { pickTimeZone } from "#common/preferences.ts";
 import { indentLines } from "#common/text.ts";
+import { noteUse } from "#node/errors.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { isSensitiveText, isSensitiveTopic, subjectsOf } from "#node/recall/topics.ts";
@@ -293,10 +294,10 @@ export function createMemoryTools({ now, use }: ServiceContext) {
       const event = { accountId, program, kind: "tool_call", action: name } as const;
       try {
         const text = await (tools[name] as MemoryTool).run(caller, input);
-        audit.append(event);
+        noteUse(() => audit.append(event));
         return text.length > MOST_CHARACTERS ? `${text.slice(0, MOST_CHARACTERS).toWellFormed()}…` : text;
       } catch (failure) {
-        audit.append({ ...event, status: "error" });
+        noteUse(() => audit.append({ ...event, status: "error" }));
         throw failure;
       }
     },
