@@ -1,8 +1,10 @@
 /** Ways in which an account could be lost, locked out or left open. */
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { TOTP } from "otpauth";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../services/accounts.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createDeparture } from "../../services/departure.ts";
+import { createDiskReserve } from "../../services/diskReserve.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createRateLimits } from "../../services/rateLimits.ts";
 import { createScheduler } from "../../services/scheduler.ts";
@@ -170,4 +172,20 @@ test("on a full disk the window can be signed in, and programs and assistants re
     await program.post("/mcp/actions/search_history", { query: "Why does the gate stick?" }),
   ];
   expect(replies.map(({ status }) => status)).toEqual([200, 200, 200]);
+});
+
+test("on a full disk the reserve also lets in who has a second factor", async () => {
+  const { secret } = (await ada.post("/v1/auth/corvane-2fa/setup")).body;
+  const code = () => new TOTP({ secret }).generate({ timestamp: cloud.clock.now });
+  await ada.post("/v1/auth/corvane-2fa/enable", { code: code() });
+  cloud.clock.now += 60_000;
+  fillDisk("INSERT ON second_factors");
+  const { email, authKeyHex } = ada;
+  const enter = () => cloud.browser().post("/v1/auth/login", { email, authKeyHex, totp_code: code() });
+  expect((await enter()).status).toBe(507);
+  vi.spyOn(cloud.use(createDiskReserve), "release").mockImplementation(() => {
+    cloud.db.exec("DROP TRIGGER full_disk_0");
+    return true;
+  });
+  expect((await enter()).status).toBe(200);
 });

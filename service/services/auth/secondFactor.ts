@@ -4,6 +4,7 @@ import { Secret, TOTP } from "otpauth";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
+import { createDiskReserve } from "../diskReserve.ts";
 import { createEncryption } from "../encryption.ts";
 import { createRateLimits } from "../rateLimits.ts";
 import { hashToken } from "./tokens.ts";
@@ -30,6 +31,7 @@ const recoveryHash = (code: string) => hashToken(code.toLowerCase().replace(/[^a
 
 export function createSecondFactor({ db, now, use }: ServiceContext) {
   const [limits, encryption] = [use(createRateLimits), use(createEncryption)];
+  const reserve = use(createDiskReserve);
   migrate(db, "second-factor", [
     `CREATE TABLE IF NOT EXISTS second_factors (
     account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, secret TEXT NOT NULL, enabled INTEGER NOT NULL,
@@ -44,6 +46,7 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
   const write = db.prepare("INSERT OR REPLACE INTO second_factors VALUES (?, ?, ?, ?)");
   const addCode = db.prepare("INSERT INTO recovery_codes VALUES (?, ?)");
   const dropCodes = db.prepare("DELETE FROM recovery_codes WHERE account_id = ?");
+  const dropCode = db.prepare("DELETE FROM recovery_codes WHERE account_id = ? AND hash = ?");
 
   const totp = (secret: string, label = "") =>
     new TOTP({ issuer: "Corvane", label, secret: Secret.fromBase32(secret), period: PERIOD_S });
@@ -65,14 +68,11 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
     if (!stored?.enabled) return false;
     limits.take(`second factor ${accountId}`, 10, 15);
     const step = stepOf(stored, code);
-    if (step !== undefined) {
-      write.run(accountId, stored.secret, 1, step);
-      return true;
-    }
-    return (
-      db
-        .prepare("DELETE FROM recovery_codes WHERE account_id = ? AND hash = ?")
-        .run(accountId, recoveryHash(code)).changes > 0
+    // A code is used up before it lets anybody in, also on a full disk.
+    return reserve.spend(() =>
+      step === undefined
+        ? dropCode.run(accountId, recoveryHash(code)).changes > 0
+        : write.run(accountId, stored.secret, 1, step).changes > 0,
     );
   }
 
