@@ -2,6 +2,7 @@
 import { TOTP } from "otpauth";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../services/accounts.ts";
+import { createSessions } from "../../services/auth/sessions.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createDeparture } from "../../services/departure.ts";
 import { createDiskReserve } from "../../services/diskReserve.ts";
@@ -155,6 +156,13 @@ function fillDisk(...writes: readonly string[]): void {
     );
 }
 
+/** The reserve gives way to the first of those writes. */
+const spendReserve = () =>
+  vi.spyOn(cloud.use(createDiskReserve), "release").mockImplementation(() => {
+    cloud.db.exec("DROP TRIGGER full_disk_0");
+    return true;
+  });
+
 test("on a full disk people stay signed in and can read", async () => {
   const browser = await register(cloud, "a@example.org");
   fillDisk("UPDATE ON sessions");
@@ -183,9 +191,15 @@ test("on a full disk the reserve also lets in who has a second factor", async ()
   const { email, authKeyHex } = ada;
   const enter = () => cloud.browser().post("/v1/auth/login", { email, authKeyHex, totp_code: code() });
   expect((await enter()).status).toBe(507);
-  vi.spyOn(cloud.use(createDiskReserve), "release").mockImplementation(() => {
-    cloud.db.exec("DROP TRIGGER full_disk_0");
-    return true;
-  });
+  spendReserve();
   expect((await enter()).status).toBe(200);
+});
+
+test("on a full disk a connected assistant stays connected", () => {
+  const sessions = cloud.use(createSessions);
+  const { refreshToken } = sessions.startForProgram(ada.id);
+  const session = sessions.findProgramByRefresh(refreshToken);
+  fillDisk("INSERT ON session_tokens");
+  spendReserve();
+  expect(session && sessions.renewProgram(session, refreshToken)).toMatchObject({ remembered: false });
 });

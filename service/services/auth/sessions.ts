@@ -255,7 +255,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
       const hash = hashToken(refreshToken);
       const known = renewals.get(hash);
       if (known) return known.grant;
-      const grant = issue(session);
+      const grant = reserve.spend(() => issue(session));
       renewals.set(hash, { grant, until: now() + GRACE });
       return grant;
     },
