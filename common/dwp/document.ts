@@ -45,6 +45,12 @@ export const ROUTINE_INPUTS = {
 export type RoutineInputKind = keyof typeof ROUTINE_INPUTS;
 export const ROUTINE_INPUT_KINDS = Object.keys(ROUTINE_INPUTS) as RoutineInputKind[];
 
+/** What a routine reads, as its user is told before it runs. */
+export const describeReads = (kinds: readonly RoutineInputKind[], hosts: readonly string[]): string[] => [
+  ...kinds.flatMap((kind) => ROUTINE_INPUTS[kind] ?? []),
+  ...hosts,
+];
+
 const text = (more: { description?: string; pattern?: string; format?: string } = {}) => ({
   type: "string" as const,
   ...more,

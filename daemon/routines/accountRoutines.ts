@@ -3,8 +3,9 @@ import { randomBytes } from "node:crypto";
 import { hostname } from "node:os";
 import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "#common/api/work/routines.ts";
+import { describeReads, ROUTINE_INPUT_KINDS } from "#common/dwp/document.ts";
 import { createInOrder } from "#common/inOrder.ts";
-import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "#common/normalise.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { localTimeZone, parseRoutine } from "#node/routines/document.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
@@ -49,6 +50,10 @@ function readRoutine(value: unknown, ownRunnerId: string) {
     runner: routine.runner ? computer : "service",
     runnerName: cutText(runner.name, 80),
     running: routine.is_running === true,
+    reads: describeReads(
+      capList(routine.reads, 10, (kind) => oneOf(kind, ROUTINE_INPUT_KINDS, undefined)),
+      textList(routine.asks, 30, 255),
+    ),
     sendsTo: cutText(routine.sends_to, 255),
   } as const;
 }

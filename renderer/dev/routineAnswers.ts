@@ -41,6 +41,7 @@ export function routineAnswers(): Answers {
       timezone: "UTC",
       budgetCentsPerRun: 250,
       runner: "service",
+      reads: ["your memory", "timber.example.org"],
       sendsTo: "hooks.example.org",
     },
   ];

@@ -88,11 +88,12 @@ test("a schedule runs where the routine was imported last, and nowhere else", as
   expect(await listRunners()).toEqual([["service"], ["service"], undefined]);
 
   // A version that sends its results to somebody says so in the window, and waits there to be enabled.
-  const yaml = `${YAML}delivery: [{type: webhook, url: "https://hooks.example/in"}]\n`;
+  const delivery = 'delivery: [{type: webhook, url: "https://hooks.example/in"}]';
+  const yaml = `${YAML}inputs: [{type: memory, query: Bees}]\n${delivery}\n`;
   await browser.post("/v1/routines/import", { yaml });
   await desk.daemon.syncAccount();
   const { routines } = await desk.routines.list();
-  expect(routines).toMatchObject([{ sendsTo: "hooks.example", enabled: false }]);
+  expect(routines).toMatchObject([{ reads: ["your memory"], sendsTo: "hooks.example", enabled: false }]);
 });
 
 test("a due run is handed out once, and only for the runner's key", async () => {

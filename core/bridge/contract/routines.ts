@@ -20,6 +20,8 @@ const routine = object({
   /** Who keeps the schedule of an account's routine. One that lies on this computer alone has none. */
   runner: optional(literal("this-computer", "other-computer", "service")),
   runnerName: optional(text(0, 80)),
+  /** What an account's routine learns before it asks: the user's own data by name, and hosts. */
+  reads: optional(array(text(1, 255), { maxLength: 40 })),
   /** The host that gets each result of an account's routine. */
   sendsTo: optional(text(0, 255)),
 });

@@ -21,6 +21,9 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
           {centsText(routine.budgetCentsPerRun)} per run
         </p>
         <p className="note">{runnerNote(routine)}</p>
+        {routine.reads && routine.reads.length > 0 && (
+          <p className="note">Reads {routine.reads.join(", ")}.</p>
+        )}
         {routine.sendsTo && (
           <p className="note">
             Sends its results to <strong>{routine.sendsTo}</strong>.

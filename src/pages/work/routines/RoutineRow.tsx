@@ -2,7 +2,7 @@
 import { Play, X } from "lucide-react";
 import { useState } from "react";
 import type { Routine, RoutineRunNowResult } from "#common/api/work/routines.ts";
-import { ROUTINE_INPUTS } from "#common/dwp/document.ts";
+import { describeReads } from "#common/dwp/document.ts";
 import { formatPlainUsd } from "#common/figures.ts";
 import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
@@ -19,8 +19,7 @@ import {
 
 /** What it learns, and who gets to know the result. */
 function Reach({ routine: { reads, asks, sends_to } }: { routine: Routine }) {
-  const own = reads.flatMap((kind) => ROUTINE_INPUTS[kind] ?? []);
-  const read = [...own, ...asks];
+  const read = describeReads(reads, asks);
   if (read.length === 0 && !sends_to) return null;
   return (
     <p className="row note">
