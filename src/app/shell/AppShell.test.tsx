@@ -223,6 +223,13 @@ describe("the palette", () => {
     await expectAt("/app/chat?thread=t1");
   });
 
+  it("takes a choice to the open chat", async () => {
+    keepOpenChat("t1");
+    open("/app/projects");
+    await search("strategy{Enter}");
+    await expectAt("/app/chat?thread=t1&strategy=standard");
+  });
+
   it("takes a choice of model or strategy to the chat, and knows the account's keys on every page", async () => {
     const key = crypto.getRandomValues(new Uint8Array(32));
     setEncryptionKey(key);

@@ -99,7 +99,13 @@ function PaletteSearch({
     },
     chooseInChat(what, value) {
       if (pathname === "/app/chat") tellChat(`dw:set-${what}`, { [what]: value });
-      else void navigate(`/app/chat?${new URLSearchParams({ [what]: value })}`);
+      else {
+        // As the menu does: the chat that was open stays open.
+        const [, openChat] = chatAddress.split("?");
+        const address = new URLSearchParams(openChat);
+        address.set(what, value);
+        void navigate(`/app/chat?${address}`);
+      }
     },
     activatePersona: (id) => void personaStore.getState().activate(id),
   });
