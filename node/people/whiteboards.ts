@@ -6,6 +6,7 @@ import { oneOf } from "#common/normalise.ts";
 import { WHITEBOARD_STATUSES } from "#common/vocabulary.ts";
 import { type Args, refuseCommand, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
+import { noteUse } from "../errors.ts";
 import type { Board, Boards } from "./boards.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Person, Right } from "./members.ts";
@@ -73,13 +74,18 @@ export function createWhiteboards(options: {
 
   const load = (boardId: string): Uint8Array[] => read.all(boardId).map(({ data }) => data);
 
-  /** Stores the pieces in the place of the updates that they were made of, before what was written meanwhile. */
+  /**
+   * Stores the pieces in the place of the updates that they were made of, before what was written meanwhile.
+   * On a full disk the updates stay, and the board opens all the same.
+   */
   function replace(boardId: string, rows: readonly Stored[], pieces: readonly Uint8Array[]): void {
-    db.transaction(() => {
-      // The board itself may be gone.
-      if (clear.run(boardId, rows.at(-1)?.key).changes === 0) return;
-      for (const [at, piece] of pieces.entries()) insert.run(rows[at]?.key, boardId, piece);
-    })();
+    noteUse(
+      db.transaction(() => {
+        // The board itself may be gone.
+        if (clear.run(boardId, rows.at(-1)?.key).changes === 0) return;
+        for (const [at, piece] of pieces.entries()) insert.run(rows[at]?.key, boardId, piece);
+      }),
+    );
   }
 
   function compactHere(boardId: string, rows = read.all(boardId)): void {

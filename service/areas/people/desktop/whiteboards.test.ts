@@ -77,15 +77,33 @@ test("two people's changes are brought together in a thread, and what they write
   expect(Object.keys(content)).toHaveLength(3);
 });
 
-test("a whiteboard that takes too long to bring together opens as it was stored", async () => {
-  const { cloud, send, subscribe, countStored } = await openBoard();
-  const run = vi.spyOn(cloud.use(createHeavyWork), "run").mockRejectedValue(refuse(422, "too_slow", ""));
+/** Long enough to be brought together in a thread. Answers what the board then holds. */
+async function writeTwice(send: (update: Uint8Array) => Promise<unknown>): Promise<Record<string, unknown>> {
   const document = new Y.Doc();
   const updates: Uint8Array[] = [];
   document.on("update", (update) => updates.push(update));
   for (const at of [1, 2]) document.getMap("blocks").set("note", `${at} ${"word ".repeat(3_000)}`);
   for (const update of updates) await send(update);
-  expect(await readContent(await subscribe(), 2)).toEqual(document.getMap("blocks").toJSON());
+  return document.getMap("blocks").toJSON();
+}
+
+test("a whiteboard that takes too long to bring together opens as it was stored", async () => {
+  const { cloud, send, subscribe, countStored } = await openBoard();
+  const run = vi.spyOn(cloud.use(createHeavyWork), "run").mockRejectedValue(refuse(422, "too_slow", ""));
+  const written = await writeTwice(send);
+  expect(await readContent(await subscribe(), 2)).toEqual(written);
   expect(run).toHaveBeenCalledOnce();
   expect(countStored()).toBe(2);
+});
+
+test("on a full disk a whiteboard opens as it was stored", async () => {
+  const { cloud, send, subscribe } = await openBoard();
+  const written = await writeTwice(send);
+  cloud.db.function("write_to_full_disk", () => {
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  cloud.db.exec(
+    "CREATE TEMP TRIGGER full_disk BEFORE DELETE ON whiteboard_updates BEGIN SELECT write_to_full_disk(); END",
+  );
+  expect(await readContent(await subscribe(), 2)).toEqual(written);
 });
