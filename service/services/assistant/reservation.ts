@@ -1,6 +1,7 @@
 /** Holds what a turn is expected to cost in its budgets while it runs, or refuses the turn. */
 import { setTimeout as delay } from "node:timers/promises";
 import { sumBy } from "#common/figures.ts";
+import { noteUse } from "#node/errors.ts";
 import { describeCandidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { MAX_OUTPUT_TOKENS } from "#node/models/fitToCost.ts";
@@ -136,7 +137,7 @@ export function createReservation({ use }: ServiceContext) {
     const breach = check(planned);
     // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
     if (breach && !breach.canConfirm)
-      audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
+      noteUse(() => audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" }));
     if (breach && !(breach.canConfirm && turn.isCostConfirmed))
       throw explainBreach(
         breach,

@@ -1,6 +1,7 @@
 /** Finds memories, in SQL: pages of the library, the candidates for an answer, profile fields and topics. */
 import type { MemoryRecord } from "#common/memory.ts";
 import { migrate } from "#node/database.ts";
+import { noteUse } from "#node/errors.ts";
 import { splitWords } from "#node/recall/splitWords.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -205,6 +206,6 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
       ),
     findByTopic: (readable: readonly Scope[], topic: string, limit: number): MemoryRow[] =>
       ofTopic.all({ ...within(readable), topic, limit }),
-    countUse: (id: string): void => void countUse.run(now(), id),
+    countUse: (id: string): void => void noteUse(() => countUse.run(now(), id)),
   };
 }

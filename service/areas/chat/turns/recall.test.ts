@@ -1,6 +1,6 @@
 /** Which of the user's facts a vendor receives: those that bear on the question, as they hold now. */
 
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { BLANK_STRATEGY, buildStrategyYaml, createNode } from "#common/dwp/strategyYaml.ts";
 import { createAccountPeople } from "../../../services/people.ts";
@@ -471,4 +471,22 @@ test("a short question is answered after a message that is longer than any patte
     { role: "assistant", content: "Let me see." },
   ];
   expect((await user.ask({ prompt: "And in total?", context })).status).toBe(200);
+});
+
+test("on a full disk a question is answered with what is remembered, also where a rule reports it", async () => {
+  const user = await scene.newUser();
+  await remember(user, "Ida leads Project Falcon.");
+  const rule = "{type: blocked_phrases, params: {phrases: [Falcon]}, on_match: [{action: log}]}";
+  const yaml = `{kind: policy, id: loud, version: 1.0.0, rules: [${rule}]}`;
+  await user.post("/v1/dwp/import", { yaml });
+  const { db } = scene.cloud;
+  db.function("write_to_full_disk", () => {
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  for (const [at, write] of ["UPDATE ON memories", "INSERT ON audit_events"].entries()) {
+    db.exec(`CREATE TEMP TRIGGER full_disk_${at} BEFORE ${write} BEGIN SELECT write_to_full_disk(); END`);
+    onTestFinished(() => void db.exec(`DROP TRIGGER full_disk_${at}`));
+  }
+  expect((await user.ask({ prompt: "Who leads Project Falcon?" })).status).toBe(200);
+  expect(sent()).toContain("Ida leads Project Falcon");
 });

@@ -81,7 +81,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const hasPlace =
       turnIndex !== undefined && (turn_idx !== undefined || prompt_options.inject_context !== false);
     if (conversationId && hasPlace && privacyMode !== "incognito")
-      calls.markRetried({ accountId, conversationId, turnIndex, model: "" });
+      noteUse(() => calls.markRetried({ accountId, conversationId, turnIndex, model: "" }));
   }
 
   /** The files that the service has kept of the conversation go along where the page has not sent them again. */

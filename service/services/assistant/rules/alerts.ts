@@ -1,5 +1,6 @@
 /** The actions of a rule that tell somebody. They name the rule, and never a word of the turn. */
 import { HOUR_MS } from "#common/periods.ts";
+import { noteUse } from "#node/errors.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
@@ -117,5 +118,9 @@ export function createRuleAlerts({ now, use }: ServiceContext) {
     audit.append({ ...blocked, kind: "model_call" });
   }
 
-  return { alert, bookBlock };
+  return {
+    // A full disk keeps no question from its answer, and no refusal from its reason.
+    alert: (...told: Parameters<typeof alert>): void => void noteUse(() => alert(...told)),
+    bookBlock: (turn: Turn): void => void noteUse(() => bookBlock(turn)),
+  };
 }
