@@ -9,6 +9,7 @@ import { createDiskReserve } from "../../services/diskReserve.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createRateLimits } from "../../services/rateLimits.ts";
 import { createScheduler } from "../../services/scheduler.ts";
+import { fillDisk } from "../../testing/fullDisk.ts";
 import {
   newProof,
   register,
@@ -145,27 +146,16 @@ test.each([
   expect((await cloud.browser().post(path, body)).status).toBe(400);
 });
 
-/** From here on the disk has no room for such writes. */
-function fillDisk(...writes: readonly string[]): void {
-  cloud.db.function("write_to_full_disk", () => {
-    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
-  });
-  for (const [at, write] of writes.entries())
-    cloud.db.exec(
-      `CREATE TEMP TRIGGER full_disk_${at} BEFORE ${write} BEGIN SELECT write_to_full_disk(); END`,
-    );
-}
-
-/** The reserve gives way to the first of those writes. */
-const spendReserve = () =>
+/** The reserve gives way to what is written next. */
+const releaseReserve = (makeRoom: () => void) =>
   vi.spyOn(cloud.use(createDiskReserve), "release").mockImplementation(() => {
-    cloud.db.exec("DROP TRIGGER full_disk_0");
+    makeRoom();
     return true;
   });
 
 test("on a full disk people stay signed in and can read", async () => {
   const browser = await register(cloud, "a@example.org");
-  fillDisk("UPDATE ON sessions");
+  fillDisk(cloud.db, "UPDATE ON sessions");
   cloud.clock.now += 120_000;
   expect((await browser.get("/v1/auth/me")).status).toBe(200);
 });
@@ -173,7 +163,7 @@ test("on a full disk people stay signed in and can read", async () => {
 test("on a full disk the window can be signed in, and programs and assistants read on", async () => {
   const { key } = (await ada.post("/v1/api-keys")).body;
   const program = cloud.browser({ authorization: `Bearer ${key}` });
-  fillDisk("INSERT ON access_log", "INSERT ON audit_events");
+  fillDisk(cloud.db, "INSERT ON access_log", "INSERT ON audit_events");
   const replies = [
     await ada.post("/v1/auth/issue-tray-token", { nonce: "once" }),
     await program.get("/v1/projects"),
@@ -187,11 +177,11 @@ test("on a full disk the reserve also lets in who has a second factor", async ()
   const code = () => new TOTP({ secret }).generate({ timestamp: cloud.clock.now });
   await ada.post("/v1/auth/corvane-2fa/enable", { code: code() });
   cloud.clock.now += 60_000;
-  fillDisk("INSERT ON second_factors");
+  const makeRoom = fillDisk(cloud.db, "INSERT ON second_factors");
   const { email, authKeyHex } = ada;
   const enter = () => cloud.browser().post("/v1/auth/login", { email, authKeyHex, totp_code: code() });
   expect((await enter()).status).toBe(507);
-  spendReserve();
+  releaseReserve(makeRoom);
   expect((await enter()).status).toBe(200);
 });
 
@@ -199,7 +189,6 @@ test("on a full disk a connected assistant stays connected", () => {
   const sessions = cloud.use(createSessions);
   const { refreshToken } = sessions.startForProgram(ada.id);
   const session = sessions.findProgramByRefresh(refreshToken);
-  fillDisk("INSERT ON session_tokens");
-  spendReserve();
+  releaseReserve(fillDisk(cloud.db, "INSERT ON session_tokens"));
   expect(session && sessions.renewProgram(session, refreshToken)).toMatchObject({ remembered: false });
 });

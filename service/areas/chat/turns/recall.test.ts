@@ -5,6 +5,7 @@ import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { BLANK_STRATEGY, buildStrategyYaml, createNode } from "#common/dwp/strategyYaml.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
+import { fillDisk } from "../../../testing/fullDisk.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { assertMemory, remember } from "../../memory/testing/memories.ts";
 import { type ChatUser, setUpChatScene } from "../testing/chatScene.ts";
@@ -479,14 +480,7 @@ test("on a full disk a question is answered with what is remembered, also where 
   const rule = "{type: blocked_phrases, params: {phrases: [Falcon]}, on_match: [{action: log}]}";
   const yaml = `{kind: policy, id: loud, version: 1.0.0, rules: [${rule}]}`;
   await user.post("/v1/dwp/import", { yaml });
-  const { db } = scene.cloud;
-  db.function("write_to_full_disk", () => {
-    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
-  });
-  for (const [at, write] of ["UPDATE ON memories", "INSERT ON audit_events"].entries()) {
-    db.exec(`CREATE TEMP TRIGGER full_disk_${at} BEFORE ${write} BEGIN SELECT write_to_full_disk(); END`);
-    onTestFinished(() => void db.exec(`DROP TRIGGER full_disk_${at}`));
-  }
+  onTestFinished(fillDisk(scene.cloud.db, "UPDATE ON memories", "INSERT ON audit_events"));
   expect((await user.ask({ prompt: "Who leads Project Falcon?" })).status).toBe(200);
   expect(sent()).toContain("Ida leads Project Falcon");
 });

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
 import { refuse } from "../../../errors.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
+import { fillDisk } from "../../../testing/fullDisk.ts";
 import { register, startTestCloud, WEB } from "../../../testing/testCloud.ts";
 
 const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
@@ -99,11 +100,6 @@ test("a whiteboard that takes too long to bring together opens as it was stored"
 test("on a full disk a whiteboard opens as it was stored", async () => {
   const { cloud, send, subscribe } = await openBoard();
   const written = await writeTwice(send);
-  cloud.db.function("write_to_full_disk", () => {
-    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
-  });
-  cloud.db.exec(
-    "CREATE TEMP TRIGGER full_disk BEFORE DELETE ON whiteboard_updates BEGIN SELECT write_to_full_disk(); END",
-  );
+  fillDisk(cloud.db, "DELETE ON whiteboard_updates");
   expect(await readContent(await subscribe(), 2)).toEqual(written);
 });
