@@ -16,7 +16,7 @@ function Address() {
   return <output>{pathname + search + hash}</output>;
 }
 
-function open(address: string, user: SessionUser | null, answers: object = {}) {
+function open(address: string, user: SessionUser | null, answers: object = {}, before: string[] = []) {
   window.history.replaceState({}, "", address);
   fakeService({
     "GET /v1/auth/me": user ? { user } : 401,
@@ -24,13 +24,20 @@ function open(address: string, user: SessionUser | null, answers: object = {}) {
     ...answers,
   });
   render(
-    <MemoryRouter initialEntries={[address]}>
+    <MemoryRouter initialEntries={[...before, address]}>
       <ThemeProvider>
         <AppRoutes />
       </ThemeProvider>
       <Address />
     </MemoryRouter>,
   );
+}
+
+function frameInDesktopWindow() {
+  markDesktopWindow();
+  onTestFinished(() => {
+    delete document.documentElement.dataset.framedBy;
+  });
 }
 
 beforeEach(() => {
@@ -89,10 +96,7 @@ it("opens for whoever was signed in last until the service answers, and believes
 });
 
 it("asks for no sign-in inside the desktop window, which may be renewing the session", async () => {
-  markDesktopWindow();
-  onTestFinished(() => {
-    delete document.documentElement.dataset.framedBy;
-  });
+  frameInDesktopWindow();
   let isRenewed = false;
   open("/app/projects/p1/work", null, { "GET /v1/auth/me": () => (isRenewed ? { user: member } : 401) });
   await screen.findByRole("heading", { name: "Corvane can't be reached" });
@@ -100,6 +104,15 @@ it("asks for no sign-in inside the desktop window, which may be renewing the ses
   window.dispatchEvent(new Event("online"));
   await waitFor(() => expect(authStore.getState().user).toMatchObject(member));
   screen.getByText("/app/projects/p1/work", { selector: "output" });
+});
+
+it("asks the desktop window for its projects while none is active, and takes it no step back", async () => {
+  frameInDesktopWindow();
+  const asked = vi.spyOn(window.parent, "postMessage").mockImplementation(() => {});
+  open("/app/work", member, { "GET /v1/projects": { projects: [] } }, ["/app/chat"]);
+  const request = { type: "open-page", path: "/app/projects" };
+  await waitFor(() => expect(asked.mock.calls).toEqual([[{ corvaneDesktop: request }, "*"]]));
+  screen.getByText("/app/projects", { selector: "output" });
 });
 
 it("sends a new account to the agreement first, in the tab that signed up", async () => {

@@ -3,7 +3,7 @@
  * browser.
  */
 import { type MouseEvent, type ReactNode, Suspense, useEffect } from "react";
-import { useNavigate } from "react-router";
+import { NavigationType, useNavigate, useNavigationType } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
 import { askDesktopWindow } from "../../lib/desktopWindow.ts";
 import { isDesktopPage } from "../desktopEntryPath.ts";
@@ -11,12 +11,14 @@ import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 
 export function DesktopFrame({ pathname, children }: { pathname: string; children: ReactNode }) {
   const navigate = useNavigate();
+  const isStep = useNavigationType() === NavigationType.Push;
   const isOwn = isDesktopPage(pathname);
   useEffect(() => {
     if (isOwn) return;
     askDesktopWindow({ type: "open-page", path: pathname });
-    void navigate(-1);
-  }, [isOwn, pathname, navigate]);
+    // A first page that led on by itself has no step before it but the window's, which would undo this.
+    if (isStep) void navigate(-1);
+  }, [isOwn, pathname, isStep, navigate]);
 
   // A link asks the window at once, so that the frame keeps its page.
   const follow = (event: MouseEvent) => {
