@@ -14,8 +14,12 @@ export function Marketplace({
 }: {
   library: Library;
 }) {
-  if (items.length === 0 && !browsing)
-    return <PaneEmptyState text="No published artifacts match this view." />;
+  if (!items?.length && !browsing)
+    return (
+      <PaneEmptyState
+        text={items ? "No published artifacts match this view." : "The marketplace could not be loaded."}
+      />
+    );
   return (
     <div className="marketplace" aria-busy={browsing}>
       {account === "current" && (
@@ -26,7 +30,7 @@ export function Marketplace({
         </p>
       )}
       <div className="card-grid">
-        {items.map((item) => (
+        {items?.map((item) => (
           <MarketplaceCard
             key={artifactKey(item)}
             item={item}

@@ -31,7 +31,7 @@ const TABS = [
 export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
   const library = useLibrary({ showRoutines: () => onNavigate("routines") });
   const { tab, error, detail } = library;
-  const found = tab === "library" ? library.artifacts.length : library.items.length;
+  const found = tab === "library" ? library.artifacts.length : library.items?.length;
   useFoundNews(library.query, found, "artifact");
   const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode" | "revision"> | null>(null);
 
@@ -77,10 +77,10 @@ export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
           options={LIBRARY_KIND_FILTERS.map((kind) => [kind, kind === "all" ? "All kinds" : kind] as const)}
           onPick={library.setKind}
         />
-        {(tab === "marketplace" || library.total !== undefined) && (
+        {(tab === "library" ? library.total : found) !== undefined && (
           <span className="note">{found} shown</span>
         )}
-        {error && <AlertLine onRetry={() => void library.load()}>{error}</AlertLine>}
+        {error && <AlertLine onRetry={library.readAgain}>{error}</AlertLine>}
       </div>
       {tab === "marketplace" ? (
         <Marketplace library={library} />

@@ -154,3 +154,18 @@ test("an empty library, a search without a match and a failure are told apart", 
   await user.type(screen.getByLabelText("Search artifacts"), "zebra");
   await screen.findByText("Nothing in your library matches this view.");
 });
+
+test("a marketplace that could not be loaded is not called empty, and “Try again” reads it", async () => {
+  const user = userEvent.setup();
+  fake.answer({
+    "artifacts.browseMarketplace": () => {
+      throw new Error("The service of your account can't be reached.");
+    },
+  });
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await user.click(screen.getByRole("tab", { name: "Marketplace" }));
+  await screen.findByText("The marketplace could not be loaded.");
+  fake.answer({ "artifacts.browseMarketplace": () => ({ items: [], page: 1 }) });
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("No published artifacts match this view.");
+});

@@ -23,8 +23,10 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
   const [query, setQuery] = useState("");
   const [list, setList] = useState<Result<"artifacts.list">>();
   const [loading, setLoading] = useState(true);
-  const [items, setItems] = useState<readonly MarketplaceItem[]>([]);
-  const [browsing, setBrowsing] = useState(false);
+  const [items, setItems] = useState<readonly MarketplaceItem[]>();
+  const [browsing, setBrowsing] = useState(true);
+  /** Each rise reads the marketplace again. */
+  const [browses, setBrowses] = useState(0);
   const [selected, select] = useState<Artifact | null>(null);
   const [detail, setDetail] = useState<ArtifactDetail | null>(null);
   const [error, setError] = useState("");
@@ -63,11 +65,17 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
     return () => clearTimeout(pause);
   }, [kind, query, accountChanges, localOnly, load]);
 
+  /** Both lists: a failure may have kept either of them away. */
+  const readAgain = useCallback(() => {
+    setBrowses((count) => count + 1);
+    void load();
+  }, [load]);
+
   // Who comes back from the web app should find what they made there.
   useEffect(() => {
-    window.addEventListener("focus", load);
-    return () => window.removeEventListener("focus", load);
-  }, [load]);
+    window.addEventListener("focus", readAgain);
+    return () => window.removeEventListener("focus", readAgain);
+  }, [readAgain]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the marketplace is another with an account
   useEffect(() => {
@@ -84,7 +92,7 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
       if (isNewest()) setBrowsing(false);
     }, TYPING_PAUSE);
     return () => clearTimeout(pause);
-  }, [tab, kind, query, accountChanges, localOnly, beginBrowse]);
+  }, [tab, kind, query, accountChanges, localOnly, browses, beginBrowse]);
 
   useEffect(() => {
     const isNewest = beginDetail();
@@ -105,7 +113,7 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
     });
 
   return {
-    ...{ tab, setTab, kind, setKind, query, setQuery, running, error, load },
+    ...{ tab, setTab, kind, setKind, query, setQuery, running, error, load, readAgain },
     ...{
       artifacts: list?.artifacts ?? [],
       /** Undefined until the list has been read. */
@@ -116,7 +124,9 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
       select,
       detail,
     },
-    ...{ items, browsing },
+    /** Undefined until the marketplace has been read. */
+    items,
+    browsing,
 
     remove: (artifact: Artifact) => takeAway("delete", () => artifactsBridge.remove(artifact)),
     revoke: (artifact: Artifact) => takeAway("revoke", () => artifactsBridge.revoke(artifact)),
