@@ -245,8 +245,12 @@ export function createAccountRunner(
 
     /** The latest first. This computer's own record of a run holds more than the service's, and needs no connection. */
     async listRuns(id: string, limit: number): Promise<RoutineRun[]> {
-      const posted = await routines.fetchRuns(id, limit).catch(() => undefined);
-      const own = runs.listLatest(id, limit).filter(isFinished);
+      const listHere = () => runs.listLatest(id, limit).filter(isFinished);
+      const posted = await routines.fetchRuns(id, limit).catch((failure) => {
+        // An empty list would say that there were none.
+        if (routines.find(id)?.lastRunAt && listHere().length === 0) throw failure;
+      });
+      const own = listHere();
       const others = capList(posted, limit, readListedRun).filter(
         (run) => !own.some((known) => known.id === run.id),
       );

@@ -327,6 +327,16 @@ test("with Local only nothing of the account's runs, and what is imported stays 
   expect((await browser.get("/v1/routines")).body.routines).toMatchObject([{ id }]);
 });
 
+test("runs that only the service knows are not called none while it is out of reach", async () => {
+  const { desk, browser, id, passMinute } = await startScene();
+  await browser.post("/v1/routines/import", { yaml: YAML });
+  await passMinute();
+  const readLastRun = async () => (await desk.routines.list()).routines[0]?.lastRunAt;
+  await vi.waitFor(async () => expect(await readLastRun()).toBeTruthy());
+  await desk.daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await expect(desk.routines.history({ id, limit: 10 })).rejects.toThrow(/local/i);
+});
+
 test("the account's routines and runs go at sign-out, and the computer takes them up again", async () => {
   const { cloud, desk, id, passMinute, waitForRuns } = await startScene();
   await desk.routines.runNow({ id });

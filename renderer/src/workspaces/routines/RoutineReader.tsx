@@ -99,16 +99,17 @@ function LatestPreview({ preview }: { preview: Preview }) {
   );
 }
 
-function History({ runs }: { runs: readonly Run[] }) {
+/** Undefined runs have not been read. */
+function History({ runs }: { runs: readonly Run[] | undefined }) {
   return (
     <section className="routine-history" aria-label="Recent runs">
       <header>
         <h3 className="heading">Recent runs</h3>
-        <span className="note">{runs.length} loaded</span>
+        {runs && <span className="note">{runs.length} loaded</span>}
       </header>
-      {runs.length === 0 && <p>No runs recorded yet.</p>}
+      {runs?.length === 0 && <p>No runs recorded yet.</p>}
       <ul>
-        {runs.map((run, index) => (
+        {runs?.map((run, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a run has no name of its own
           <li key={`${run.startedAt} ${index}`}>
             <p className="note">

@@ -24,7 +24,8 @@ export function useRoutines() {
   const [loading, setLoading] = useState(true);
   const [selected, setSelected] = useState<Routine>();
   const [history, setHistory] = useState<Result<"routines.history">>();
-  const [finishedRuns, setFinishedRuns] = useState(0);
+  /** Each rise reads the selected one's runs again. */
+  const [readings, setReadings] = useState(0);
   const [preview, setPreview] = useState<Preview>();
   const [actions, setActions] = useState<BrelAction[]>([]);
   const [actionResult, setActionResult] = useState<ActionResult>();
@@ -45,6 +46,8 @@ export function useRoutines() {
       const { routines } = await routinesBridge.list();
       if (!isNewest()) return;
       show(routines);
+      // The runs of the selected one may have been out of reach.
+      setReadings((count) => count + 1);
     } catch (failure) {
       if (isNewest()) setError(errorText(failure));
     }
@@ -74,14 +77,15 @@ export function useRoutines() {
       },
       (failure) => isShown() && setError(errorText(failure)),
     );
-  }, [selectedId, selected?.lastRunAt, finishedRuns, beginRoutine]);
+  }, [selectedId, selected?.lastRunAt, readings, beginRoutine]);
 
   return {
     /** Undefined until it has been read. */
     list,
     loading,
     selected,
-    runs: history && history.id === selectedId ? history.runs : [],
+    /** Undefined until they have been read. */
+    runs: history?.id === selectedId ? history?.runs : undefined,
     /** Just imported: a new one, or a version that reaches further than the one before. */
     waiting: list?.find(({ id, enabled, schedule }) => id === importedId && !enabled && schedule),
     preview,
@@ -107,7 +111,7 @@ export function useRoutines() {
       if (!(await confirmed(question, "Run now", "send"))) return;
       void run(`run ${id}`, async () => {
         setPreview(await routinesBridge.runNow(id));
-        setFinishedRuns((count) => count + 1);
+        setReadings((count) => count + 1);
       });
     },
 
