@@ -106,6 +106,13 @@ it("asks for no sign-in inside the desktop window, which may be renewing the ses
   screen.getByText("/app/projects/p1/work", { selector: "output" });
 });
 
+it("draws no menu beside a page that the desktop window frames, also while it loads", () => {
+  frameInDesktopWindow();
+  open("/app/projects/p1/work", member);
+  screen.getByText("Loading page…");
+  expect(document.querySelector(".frame-outline__sidebar")).toBeNull();
+});
+
 it("asks the desktop window for its projects while none is active, and takes it no step back", async () => {
   frameInDesktopWindow();
   const asked = vi.spyOn(window.parent, "postMessage").mockImplementation(() => {});
