@@ -90,9 +90,10 @@ export function Shell() {
     (next: HashRoute) => {
       const { hash } = window.location;
       setHash(next);
-      if (window.location.hash === hash) followRoute(next);
+      // As a link from outside does, which may lead to the same place again.
+      if (window.location.hash === hash) window.dispatchEvent(new Event("hashchange"));
     },
-    [followRoute, setHash],
+    [setHash],
   );
 
   const closeSettings = useCallback(() => {

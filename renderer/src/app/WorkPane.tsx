@@ -12,15 +12,19 @@ import { parseWorkHash, readWorkProjectId, routeForPage, workFrameSrc } from "./
 import { LocalOnly } from "./shellState.ts";
 
 export function WorkPane({ projects }: { projects: readonly Project[] }) {
-  const [hash, setHash] = useState(() => window.location.hash);
+  const [{ hash, visits }, setVisit] = useState(() => ({ hash: window.location.hash, visits: 0 }));
   const { account, refresh } = useAccount();
   const signIn = useAction();
   const localOnly = useContext(LocalOnly);
 
   useEffect(() => {
-    // A link to the settings leaves the page below them as it is.
-    const follow = () => {
-      if (parseWorkHash(window.location.hash)) setHash(window.location.hash);
+    const follow = (event: Event) => {
+      const next = window.location.hash;
+      // A link to the settings leaves the page below them as it is.
+      if (!parseWorkHash(next)) return;
+      // One to the page that was opened last opens it again: its user may have gone on in the frame.
+      const isLink = !(event instanceof HashChangeEvent);
+      setVisit((last) => (isLink || next !== last.hash ? { hash: next, visits: last.visits + 1 } : last));
     };
     window.addEventListener("hashchange", follow);
     return () => window.removeEventListener("hashchange", follow);
@@ -65,7 +69,7 @@ export function WorkPane({ projects }: { projects: readonly Project[] }) {
         }
       />
     );
-  return <WorkFrame key={address} address={address} />;
+  return <WorkFrame key={visits} address={address} />;
 }
 
 function WorkFrame({ address }: { address: string }) {
