@@ -52,7 +52,7 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
   const sections: Record<SettingsSection, () => ReactNode> = {
     usage: () => <UsageSection />,
     connections: () => <ConnectionsWorkspace />,
-    integrations: () => <IntegrationsPane />,
+    integrations: () => <IntegrationsPane localOnly={input.privacyState?.localPrivateMode === true} />,
     privacy: () => <PrivacyWorkspace state={input.privacyState} onChanged={input.onPrivacyChanged} />,
     vaults: () => (
       <div className="vaults">

@@ -10,6 +10,7 @@ import { StatusBar } from "../bars/StatusBar.tsx";
 import { privacyBridge } from "../lib/bridge/index.ts";
 import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
 import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
+import { LocalRunnerSettings } from "./integrations/LocalRunnerSettings.tsx";
 import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
 import { UsageSection } from "./usage/UsageSection.tsx";
 import { DevicesSection } from "./vaults/DevicesSection.tsx";
@@ -23,6 +24,21 @@ const bridge = (answers: Answers = {}) => {
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
+});
+
+test.each([
+  ["signed-in", false, true, /^Ready\./],
+  ["signed-in", false, false, /^Not ready\. Connect a model vendor/],
+  ["signed-in", true, true, /^Not ready\. This computer is set to local only/],
+  ["signed-out", false, true, /^Not ready\..*sign in to Corvane first/],
+] as const)("%s, Local only %s, a model %s: agents are %s", async (state, localOnly, enabled, said) => {
+  const status = { transport: "local", delegateRunning: false, peers: [], servedTools: [] };
+  bridge({
+    "account.getStatus": () => ({ state, persistence: "secure-store", message: "So it is." }),
+    "agents.deviceStatus": () => ({ enabled, ...status }),
+  });
+  render(<LocalRunnerSettings localOnly={localOnly} />);
+  await screen.findByText(said);
 });
 
 test("a key that could not be checked is not called validated, and a refused one is forgotten", async () => {

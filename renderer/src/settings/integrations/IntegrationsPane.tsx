@@ -23,7 +23,7 @@ import { TelegramCompanion } from "./TelegramCompanion.tsx";
 
 const PLATFORMS: Record<string, string> = { win32: "Windows", darwin: "macOS" };
 
-export function IntegrationsPane() {
+export function IntegrationsPane({ localOnly }: { localOnly: boolean }) {
   const [data, setData] = useState<IntegrationData>({ error: "" });
   const [capture, setCapture] = useState<CaptureStatus>();
   const [sources, setSources] = useState<CaptureSources>([]);
@@ -80,7 +80,7 @@ export function IntegrationsPane() {
         </Button>
       </header>
       {data.error && <AlertLine onRetry={() => void load()}>{data.error}</AlertLine>}
-      <LocalRunnerSettings />
+      <LocalRunnerSettings localOnly={localOnly} />
       <AgentBrowserSettings />
       {capture && (
         <CaptureControl

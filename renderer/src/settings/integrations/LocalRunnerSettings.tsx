@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button, errorText, useAction } from "#ui/index.ts";
 import { agentsBridge, type Result, workBridge } from "../../lib/bridge/index.ts";
+import { useAccount } from "../../lib/daemonStatus.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 
 const RUNNER_STATE_TEXTS: Record<string, string> = {
@@ -18,8 +19,13 @@ export const runnerStateText = (state: string | undefined): string =>
 
 const NO_MODEL =
   "Not ready. Connect a model vendor under Connections, or start Ollama with a model on this computer, so that agents can work.";
+/** An agent starts from a task, and tasks lie with the account. */
+const OUT_OF_REACH =
+  "Not ready. This computer is set to local only, which keeps your tasks out of reach. Switch it to connected under Privacy.";
+const SIGNED_OUT = "Not ready. Agents work on your account's tasks: sign in to Corvane first.";
 
-export function LocalRunnerSettings() {
+export function LocalRunnerSettings({ localOnly }: { localOnly: boolean }) {
+  const { account } = useAccount();
   const [status, setStatus] = useState<Partial<Result<"work.getRunnerStatus">>>({});
   /** Whether a model can be asked. */
   const [enabled, setEnabled] = useState(false);
@@ -50,8 +56,13 @@ export function LocalRunnerSettings() {
       await load();
     });
 
-  const isWithoutModel = status.state === "online" && !enabled;
-  const statusText = isWithoutModel ? NO_MODEL : runnerStateText(status.state);
+  function describeStatus(): string {
+    if (status.state !== "online") return runnerStateText(status.state);
+    if (localOnly) return OUT_OF_REACH;
+    if (account?.state === "signed-out" || account?.state === "signing-in") return SIGNED_OUT;
+    return enabled ? runnerStateText(status.state) : NO_MODEL;
+  }
+  const statusText = describeStatus();
 
   return (
     <section className="settings-block" aria-label="Local task runner">
