@@ -420,10 +420,19 @@ test("of an answer that breaks off, what was read already stays and is kept", as
   const content = expect.stringMatching(/^Twelve or\n\n.*The vendor broke it off/);
   expect(await provider.dispatch({ ...asked, turnId: "t" })).toMatchObject({ content });
   expect(record).toHaveBeenCalledWith(expect.objectContaining({ content }));
-  vendors.answerNext({ text: "", ending: "break" });
+  const silent = { text: "", ending: "break" } as const;
+  vendors.answerNext(silent, silent, silent);
   await expect(provider.dispatch({ ...asked, turnId: "t" })).rejects.toMatchObject({
     code: "PROVIDER_BROKE_OFF",
   });
+});
+
+test("a vendor that is busy after all is asked again, and what it had read is booked", async () => {
+  const booked: unknown[] = [];
+  const { ask } = await start({ bookCall: async (call) => void booked.push(call) });
+  vendors.answerNext({ text: [], events: [{ error: { message: "Overloaded" } }], ending: "eof" });
+  expect(await ask("anthropic")).toMatchObject({ content: "Twelve." });
+  expect(booked).toMatchObject([{ inputTokens: 1_000 }, { inputTokens: 1_000 }]);
 });
 
 test("choices last, fall back to the default context, and take any name", () => {

@@ -3,6 +3,7 @@
  * user's own key goes to the vendor of their choice.
  */
 
+import { setTimeout as delay } from "node:timers/promises";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
@@ -10,7 +11,7 @@ import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { explainNoneLeft, isOffered, passOver, smallModelOf } from "#node/vendors/chatModels.ts";
 import type { Message } from "#node/vendors/messages.ts";
-import { createPatience } from "#node/vendors/patience.ts";
+import { createPatience, type RunningPatience } from "#node/vendors/patience.ts";
 import {
   asksForLess,
   isClosedHere,
@@ -18,8 +19,9 @@ import {
   parseRefusal,
   readErrorReason,
 } from "#node/vendors/refusals.ts";
+import type { createReplyReader } from "#node/vendors/replies.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
-import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
+import { findUsualPause, type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
@@ -43,6 +45,7 @@ import {
 import { type BookedCall, priceCall } from "./usageBook.ts";
 
 type Reached = Omit<VendorConnection, "credential">;
+type Received = ReturnType<typeof createReplyReader>["received"];
 
 export interface PrivateModeOptions extends ShaperOptions {
   readonly keyring: Pick<ProviderKeyring, "get">;
@@ -109,53 +112,76 @@ export function createPrivateModeProvider({
   ...shaper
 }: PrivateModeOptions): Provider<"primaryStage"> {
   /** What has arrived of the vendor's reply, and why it did not arrive whole. */
-  async function send(question: VendorQuestion, { signal, onText }: LiveAnswer) {
+  async function sendOnce(
+    question: VendorQuestion,
+    patience: RunningPatience,
+    onText: LiveAnswer["onText"],
+  ): Promise<{ received: Received; failure: unknown }> {
     const { connection } = question;
     // It brings large tables, and the window's start is not to wait for them.
     const reading = import("#node/vendors/replies.ts");
-    const patience = createPatience(connection.vendor, { idleTimeoutMs });
+    patience.awaitReply();
+    let sent: SentQuestion;
     try {
-      let sent: SentQuestion;
-      try {
-        sent = await sendQuestion(question, {
-          ...patience,
-          fetch: fetchImpl,
-          signal: signal ? AbortSignal.any([signal, patience.signal]) : patience.signal,
-        });
-      } catch (cause) {
-        if (isCodedError(cause)) throw cause;
-        throw new CodedError("PROVIDER_UNREACHABLE", "The vendor could not be reached.", { cause });
-      }
-      const { response } = sent;
-      if (!response.ok) {
-        const text = await response.text().catch(() => "");
-        const { code, message } = await (await reading).readRefusal(connection, new Response(text, response));
-        if (code === "PROVIDER_AUTH" || code === "PROVIDER_QUOTA") choices.refusing.add(connection.vendor);
-        const own = readErrorReason(parseRefusal(text), connection.credential);
-        // Of a busy moment the vendor knows more. Of a key and its limits it doesn't say what helps.
-        const reason =
-          code === "PROVIDER_UNAVAILABLE"
-            ? own
-            : code === "PROVIDER_RATE_LIMITED" && own
-              ? `${message} ${own}`
-              : message;
-        throw new CodedError(
-          code === "PROVIDER_MODEL_GONE" ? code : "PROVIDER_REJECTED",
-          `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
-        );
-      }
-      const reader = (await reading).createReplyReader(connection);
-      patience.letThink();
-      const readOn = (text: string) => {
-        if (reader.isThinking()) patience.letThink();
-        else patience.awaitSign();
-        if (text) onText?.(text);
-      };
-      const failure: unknown = await reader.read(sent, readOn).then(
-        () => undefined,
-        (cause) => (isCodedError(cause) ? cause : reader.brokeOff()),
+      sent = await sendQuestion(question, { ...patience, fetch: fetchImpl });
+    } catch (cause) {
+      if (isCodedError(cause)) throw cause;
+      throw new CodedError("PROVIDER_UNREACHABLE", "The vendor could not be reached.", { cause });
+    }
+    const { response } = sent;
+    if (!response.ok) {
+      const text = await response.text().catch(() => "");
+      const { code, message } = await (await reading).readRefusal(connection, new Response(text, response));
+      if (code === "PROVIDER_AUTH" || code === "PROVIDER_QUOTA") choices.refusing.add(connection.vendor);
+      const own = readErrorReason(parseRefusal(text), connection.credential);
+      // Of a busy moment the vendor knows more. Of a key and its limits it doesn't say what helps.
+      const reason =
+        code === "PROVIDER_UNAVAILABLE"
+          ? own
+          : code === "PROVIDER_RATE_LIMITED" && own
+            ? `${message} ${own}`
+            : message;
+      throw new CodedError(
+        code === "PROVIDER_MODEL_GONE" ? code : "PROVIDER_REJECTED",
+        `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
       );
-      return { received: reader.received, failure };
+    }
+    const reader = (await reading).createReplyReader(connection);
+    patience.letThink();
+    const readOn = (text: string) => {
+      if (reader.isThinking()) patience.letThink();
+      else patience.awaitSign();
+      if (text) onText?.(text);
+    };
+    const failure: unknown = await reader.read(sent, readOn).then(
+      () => undefined,
+      (cause) => (isCodedError(cause) ? cause : reader.brokeOff()),
+    );
+    return { received: reader.received, failure };
+  }
+
+  /**
+   * The same, and again where the vendor tells of a busy moment after it has begun to reply: before the first
+   * word nobody has read anything. `onFailedTry` gets what had arrived.
+   */
+  async function send(
+    question: VendorQuestion,
+    { signal, onText }: LiveAnswer,
+    onFailedTry: (received: Received) => Promise<unknown>,
+  ) {
+    const patience = createPatience(question.connection.vendor, { idleTimeoutMs });
+    const stopping = signal ? AbortSignal.any([signal, patience.signal]) : patience.signal;
+    try {
+      for (let repeats = 0; ; repeats++) {
+        const answered = await sendOnce(question, { ...patience, signal: stopping }, onText);
+        const { received, failure } = answered;
+        const isEarly = isCodedError(failure) && failure.code === "PROVIDER_BROKE_OFF" && !received.text;
+        const pause = findUsualPause(repeats);
+        if (!isEarly || stopping.aborted || pause === undefined || pause >= patience.timeLeft())
+          return answered;
+        await onFailedTry(received);
+        await delay(pause, undefined, { signal: stopping });
+      }
     } finally {
       patience.close();
     }
@@ -271,11 +297,27 @@ export function createPrivateModeProvider({
     const called = { vendor, modelId: await findModelId(connection, model) };
     let wanted = model ?? called.modelId;
     const refused: string[] = [];
+    /** Before an answer is read: one that is empty, was stopped or is asked for again is paid for too. */
+    async function book({ counts, writtenLength, stopReason }: Received) {
+      const usage = await priceCall({
+        ...called,
+        listed: found.lists.describe(connection).models?.find(({ modelId }) => modelId === called.modelId),
+        counts,
+        sentLength: [prompt, ...sentEarlier.map(({ content }) => content)].join("").length,
+        receivedLength: writtenLength,
+        isWhole: stopReason !== "",
+        isStopped: live.signal?.aborted === true,
+        latencyMs: Math.round(performance.now() - started),
+      });
+      if (usage.inputTokens + usage.outputTokens > 0)
+        await bookCall?.({ ...called, ...usage }).catch(() => {});
+      return usage;
+    }
     /** A model that its vendor has retired, or that nobody has picked and the key can't ask, never ends a question. */
     const ask = async (): ReturnType<typeof send> => {
       sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier: taken, prompt });
       const question = { ...connection, prompt, earlier: sentEarlier, model: called.modelId };
-      return send(buildVendorQuestion(question), reader).catch(async (failure) => {
+      return send(buildVendorQuestion(question), reader, book).catch(async (failure) => {
         const fewer = await fitToRefusal(failure, { earlier: sentEarlier, prompt });
         if (fewer) {
           taken = fewer;
@@ -304,18 +346,7 @@ export function createPrivateModeProvider({
     // Who was answered here stays here, also when a key is added while Ollama is closed.
     if (isLocal && !choices.get()) noteUse(() => choices.set(undefined, choice));
     void found.lists.refresh([connection]);
-    // Booked before it is read: an answer that is empty or was stopped is paid for too.
-    const usage = await priceCall({
-      ...called,
-      listed: found.lists.describe(connection).models?.find(({ modelId }) => modelId === called.modelId),
-      counts: received.counts,
-      sentLength: [prompt, ...sentEarlier.map(({ content }) => content)].join("").length,
-      receivedLength: received.writtenLength,
-      isWhole: received.stopReason !== "",
-      isStopped: live.signal?.aborted === true,
-      latencyMs: Math.round(performance.now() - started),
-    });
-    await bookCall?.({ ...called, ...usage }).catch(() => {});
+    const usage = await book(received);
     // What somebody has read already is not taken away again.
     const wasRead = live.onText !== undefined && received.text.trim() !== "";
     if (failure && !wasRead) throw failure;
