@@ -21,6 +21,7 @@ import { GuidelinesEditor } from "./context/GuidelinesEditor.tsx";
 import Developer from "./Developer.tsx";
 import MemoryContext from "./MemoryContext.tsx";
 import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
+import { TelegramCard } from "./notifications/TelegramCard.tsx";
 import PrivacyPage from "./PrivacyPage.tsx";
 import StorageAdmin from "./StorageAdmin.tsx";
 import { SyncSettingsSection } from "./storage/SyncSettingsSection.tsx";
@@ -122,6 +123,13 @@ test("a tier's first click copies its default channels, and one that the service
   await screen.findByText("Saved!");
   const { tiers } = (await account.get("/v1/account/notification-prefs")).body;
   expect(tiers).toEqual({ direct: { channels: ["email"] } });
+});
+
+test("whoever lets Telegram ask questions reads that no key would answer them", async () => {
+  await startTestService();
+  renderPage(<TelegramCard channel={undefined} />);
+  await press(/^Grounded questions/, "checkbox");
+  await screen.findByText("A question in Telegram will get no answer while you are away.");
 });
 
 test("channels that could not be loaded are not said to be missing", async () => {

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { TelegramChannel, TelegramLinkCode, TelegramScope } from "#common/api/settings/notifications.ts";
 import { Badge, Button, Checkbox, Notice, useAction } from "#ui/index.ts";
+import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { disconnectTelegram, linkTelegram, recordConsent, testTelegram } from "../api.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 import { toggleItem } from "../parts/lists.ts";
@@ -94,6 +95,7 @@ export function TelegramCard({ channel = {} }: { channel: TelegramChannel | unde
           </Checkbox>
         ))}
       </fieldset>
+      {scopes.includes("ask") && <KeptKeyOffer what="A question in Telegram" />}
       {!connected && (
         <Checkbox checked={consents} onChange={(event) => setConsents(event.target.checked)}>
           I understand that standard Telegram Bot chats are processed by Telegram (third-party processor) and
