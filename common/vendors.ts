@@ -147,6 +147,9 @@ export const KEY_VENDOR_IDS = VENDOR_IDS.filter(isKeyVendorId);
 
 export const keyVendorOf = (id: KeyVendorId): VendorWithKey => VENDORS[id];
 
+/** Its models search the web before they answer: agents and routines look things up with them. */
+export const SEARCH_VENDOR = "perplexity" satisfies KeyVendorId;
+
 /** Nothing else fits into a request. Copying a key from a letter or a chat can bring typographic quotes along. */
 const KEY_TEXT = /^[!-~]+$/;
 export const isKeyText = (key: string): boolean => KEY_TEXT.test(key);

@@ -1,5 +1,6 @@
 /** The actions that daemon and service both offer. Each host hands in how it searches, remembers and saves. */
 import { cutText, trimText } from "#common/normalise.ts";
+import { SEARCH_VENDOR } from "#common/vendors.ts";
 import type { SideEffect } from "#common/vocabulary.ts";
 import { refuseCommand } from "../commands.ts";
 
@@ -32,7 +33,7 @@ export interface Action {
 }
 
 /** The one model here that searches before it answers. */
-export const SEARCH_MODEL = { vendor: "perplexity", modelId: "sonar" } as const;
+export const SEARCH_MODEL = { vendor: SEARCH_VENDOR, modelId: "sonar" } as const;
 
 const QUERY_MAX = 500;
 const NOTE_MAX = 100_000;

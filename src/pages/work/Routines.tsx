@@ -3,6 +3,7 @@ import { Repeat } from "lucide-react";
 import { useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import type { Routine } from "#common/api/work/routines.ts";
+import { SEARCH_VENDOR } from "#common/vendors.ts";
 import { AlertLine, errorText, LoadingState, Notice, usePoll } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { KeptKeyOffer } from "../../components/keptKeys/KeptKeyOffer.tsx";
@@ -40,6 +41,7 @@ export default function Routines() {
   const waiting = routines.find(
     ({ id, enabled, schedule_cron }) => id === imported?.routine.id && !enabled && schedule_cron,
   );
+  const unattended = routines.filter(({ enabled, runner }) => enabled && !runner);
   const [actionError, setActionError] = useState("");
   const switching = useReportedAction(setActionError, (failure) =>
     errorText(failure, "The routine could not be changed."),
@@ -116,8 +118,9 @@ export default function Routines() {
           }
         />
       )}
-      {routines.some(({ enabled, runner }) => enabled && !runner) && (
-        <KeptKeyOffer what="A routine that runs at the service" />
+      {unattended.length > 0 && <KeptKeyOffer what="A routine that runs at the service" />}
+      {unattended.some(({ reads }) => reads.includes("search")) && (
+        <KeptKeyOffer what="A routine that searches the web" models={[SEARCH_VENDOR]} />
       )}
       <ul className="ruled-list">
         {routines.map((routine) => (

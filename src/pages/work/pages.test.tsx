@@ -579,6 +579,16 @@ test("a failed list of routines does not look empty, a failed import keeps its t
   await waitFor(() => expect(screen.queryByText(/is imported, but switched off/)).toBeNull());
 });
 
+test("a routine that searches the web says so where no key will reach its search", async () => {
+  const { account } = await startTestService();
+  await account.put("/v1/byok/openai/kept", { api_key: TEST_KEY });
+  const yaml = 'meta: {kind: routine, id: "@me/news"}\nprompt: News\ninputs: [{type: search, query: geese}]';
+  const { routine } = (await account.post("/v1/routines/import", { yaml })).body;
+  await account.patch(`/v1/routines/${routine.id}/enable`);
+  renderPage(<Routines />);
+  await screen.findByText("A routine that searches the web will get no answer while you are away.");
+});
+
 test("an import takes the place of another routine only after a question", async () => {
   const { account } = await startTestService();
   const read = async () => (await account.get("/v1/routines")).body.routines;
