@@ -17,13 +17,15 @@ import {
 } from "./personas/api.ts";
 import { PersonaCard } from "./personas/PersonaCard.tsx";
 import { type PersonaChange, PersonaFormDialog } from "./personas/PersonaFormDialog.tsx";
+import { listPlaybooks } from "./playbooks/api.ts";
+import { describeUses } from "./playbooks/uses.ts";
 import "../../components/PageIntro.css";
 import "./personas/personas.css";
 
 const CONFIRM_MS = 5_000;
 
 export default function PersonasSettings() {
-  const list = useLoad(listPersonas);
+  const [list, playbooks] = [useLoad(listPersonas), useLoad(listPlaybooks)];
   const using = useAction();
   const [dialog, setDialog] = useState<{ persona?: Persona }>();
   const [confirmingId, setConfirmingId] = useState<string>();
@@ -84,6 +86,7 @@ export default function PersonasSettings() {
           persona={persona}
           isActive={persona.id === activeId}
           canEdit={!persona.is_system}
+          uses={describeUses({ id: persona.id, kind: "persona" }, playbooks.data)}
           deleting={deletingIds.includes(persona.id)}
           confirmingDelete={confirmingId === persona.id}
           onRequestDelete={() => setConfirmingId(persona.id)}

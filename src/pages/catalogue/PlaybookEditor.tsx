@@ -17,9 +17,10 @@ import { PageIntro } from "../../components/PageIntro.tsx";
 import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
 import { invalidateCachedQuery } from "../../lib/requestCache.ts";
-import { deletePlaybook, loadPlaybook, PLAYBOOKS_KEY, savePlaybook } from "./playbooks/api.ts";
+import { deletePlaybook, listPlaybooks, loadPlaybook, PLAYBOOKS_KEY, savePlaybook } from "./playbooks/api.ts";
 import { PlaybookPreviewDialog } from "./playbooks/dialogs.tsx";
 import { PlaybookSteps } from "./playbooks/PlaybookSteps.tsx";
+import { describeUses } from "./playbooks/uses.ts";
 
 const LIST_PATH = "/app/playbooks";
 
@@ -37,6 +38,7 @@ function PlaybookForm({ playbook }: { playbook?: Playbook }) {
   );
   const { name, description, steps } = form.values;
   const [isPreviewing, setIsPreviewing] = useState(false);
+  const all = useLoad(listPlaybooks, { enabled: playbook !== undefined });
   const [action, navigate] = [useAction(), useNavigate()];
 
   async function save({ closes }: { closes: boolean }) {
@@ -112,6 +114,7 @@ function PlaybookForm({ playbook }: { playbook?: Playbook }) {
         {playbook && (
           <InlineConfirm
             small={false}
+            question={describeUses(playbook, all.data)}
             confirmLabel="Delete"
             onConfirm={() => action.run(() => remove(playbook.id), "Delete failed")}
           >

@@ -9,6 +9,7 @@ import { QueryError } from "../../components/QueryError.tsx";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { useCachedQuery } from "../../lib/requestCache.ts";
 import { deletePlaybook, listPlaybooks, PLAYBOOKS_KEY } from "./playbooks/api.ts";
+import { describeUses } from "./playbooks/uses.ts";
 
 const editPath = (id: string) => `/app/playbooks/${encodeURIComponent(id)}/edit`;
 
@@ -76,6 +77,7 @@ export default function Playbooks() {
             <InlineConfirm
               variant="quiet"
               aria-label={`Delete ${playbook.name}`}
+              question={describeUses(playbook, list.data)}
               confirmLabel="Delete"
               onConfirm={() => remove(playbook.id)}
             >

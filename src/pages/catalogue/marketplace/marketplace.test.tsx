@@ -220,3 +220,13 @@ test("a profile is made, loses its description, gets an avatar and is deleted", 
   await screen.findByText("No custom personas yet");
   expect((await account.delete("/v1/corvane/personas/corvane-default")).status).toBe(403);
 });
+
+test("the question before a persona is deleted names the playbooks that use it", async () => {
+  const { account } = await startTestService();
+  const { id } = (await account.post("/v1/corvane/personas", { name: "Critic" })).body;
+  const steps = [{ kind: "persona", ref_id: id, name: "Critic", order: 0 }];
+  await account.post("/v1/playbooks", { name: "Review", description: "", steps });
+  renderPage(<PersonasSettings />);
+  await press("Delete");
+  await screen.findByText(/^Really delete\? The playbook "Review" uses it/);
+});

@@ -10,6 +10,8 @@ export interface PersonaCardProps {
   persona: Persona;
   isActive: boolean;
   canEdit: boolean;
+  /** Which playbooks a deletion would leave without it. */
+  uses: string;
   deleting: boolean;
   confirmingDelete: boolean;
   onRequestDelete(): void;
@@ -24,6 +26,7 @@ export function PersonaCard({
   persona,
   isActive,
   canEdit,
+  uses,
   deleting,
   confirmingDelete,
   ...on
@@ -78,7 +81,7 @@ export function PersonaCard({
           <InlineConfirm
             variant="quiet"
             disabled={deleting}
-            question="Really delete?"
+            question={["Really delete?", uses].filter(Boolean).join(" ")}
             confirmLabel="Delete"
             open={confirmingDelete}
             onOpenChange={(open) => (open ? on.onRequestDelete() : on.onCancelDelete())}

@@ -4,7 +4,7 @@ import type { Playbook } from "#common/api/rules.ts";
 interface Named {
   readonly id: string;
   readonly kind: string;
-  readonly slug: string;
+  readonly slug?: string;
 }
 
 /** A sentence for the question before a deletion; empty where no playbook uses it. */
