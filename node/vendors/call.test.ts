@@ -667,9 +667,12 @@ test.each([
   "This model is only supported in v1/responses and not in v1/chat/completions.",
   "This is not a chat model and thus not supported in the v1/chat/completions endpoint. Did you mean to use v1/completions?",
 ])("a model that takes OpenAI's newer form alone answers in it: %s", async (message) => {
-  vendors.answerNext({ status: 404, body: { error: { message } } }, "Twelve.");
-  expect((await ask("openai", "How many?")).text).toBe("Twelve.");
-  expect(vendors.questions.at(-1)).toMatchObject({ protocol: "responses" });
+  for (const vendor of ["openai", "azure"] as const) {
+    vendors.answerNext({ status: 404, body: { error: { message } } }, "Twelve.");
+    expect((await ask(vendor, "How many?")).text).toBe("Twelve.");
+    // Left out, either keeps the conversation for weeks.
+    expect(vendors.questions.at(-1)).toMatchObject({ protocol: "responses", body: { store: false } });
+  }
 });
 
 test.each([

@@ -78,7 +78,7 @@ const writeAnswerForm = ({ name, schema, isStrict = false }: AnswerForm) =>
   schema ? { type: "json_schema", name, schema, strict: isStrict } : { type: "json_object" };
 
 /** Left out, the vendor keeps the whole conversation for weeks. */
-const STORES = ["openai", "xai"];
+const STORES = ["openai", "azure", "xai"];
 
 function readItem(item: Json, index: number): ReadPiece[] {
   if (item.type === "function_call")
