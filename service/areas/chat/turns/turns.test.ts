@@ -381,6 +381,21 @@ test("the account's fallback chain says who steps in first", async () => {
   });
 });
 
+test.each([
+  ["openrouter", "google/gemma-4-31b-it:free"],
+  // Its vendor has retired it since.
+  ["mistral", "mistral-large-2402"],
+])("of %s, the fallback chain may also name %s", async (vendor, model_id) => {
+  const user = await scene.newUser();
+  await user.patch("/v1/account/choices", { fallback_models: [{ vendor, model_id }] });
+  scene.vendors.answerNext({ status: 503 });
+  const { body } = await user.ask({
+    endpoints: keysFor("openai", "google", vendor),
+    prompt_options: { model_pin: `openai:${GPT}`, default_pin: true },
+  });
+  expect(body).toMatchObject({ vendor, fallback: { from: "openai", to: vendor } });
+});
+
 test("who steps in costs no more than a message may cost", async () => {
   const user = await scene.newUser();
   const fallback_models = [{ vendor: "openai", model_id: GPT }];

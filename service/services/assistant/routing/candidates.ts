@@ -19,6 +19,27 @@ export interface RankedCandidate extends KeyedCandidate {
 const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>
   candidates.map((candidate) => ({ ...candidate, reason }));
 
+/** As the account's preferences name it. */
+const pinOf = ({ vendor, model_id }: { vendor: string; model_id: string }) => `${vendor}:${model_id}`;
+
+const isAble = (turn: Turn, candidate: KeyedCandidate): boolean =>
+  !turn.routing?.blockedModels?.includes(candidate.modelId) &&
+  isPrivateEnough(turn, modelOf(candidate)) &&
+  !findUnreadable(turn, candidate);
+
+/** Those of the chosen vendor where "One AI, always" is on. */
+function listAllKeys(turn: Turn, { keys }: RoutingFacts) {
+  const soleVendor = findSoleVendor(turn);
+  return keys.filter(({ vendor }) => !soleVendor || vendor === soleVendor);
+}
+
+/** Models on this computer answer unasked only for who has no key, and the operator's key comes last. */
+function listUnaskedKeys(allKeys: RoutingFacts["keys"]): RoutingFacts["keys"] {
+  const others = allKeys.filter(({ source }) => source !== "shared");
+  const withKey = others.filter(({ vendor }) => vendor !== "ollama");
+  return [withKey, others, allKeys].find(({ length }) => length > 0) ?? [];
+}
+
 export function createCandidates({ use }: ServiceContext) {
   const learning = use(createLearning);
 
@@ -28,7 +49,6 @@ export function createCandidates({ use }: ServiceContext) {
     // "One AI, always" promises the same model every time.
     const locked = findSoleVendor(turn) ? undefined : learning.findLockedModel(accountId, taskClass);
     const { default_model, favorite_models = [], favorite_vendors = [] } = preferences;
-    const pinOf = ({ vendor, model_id }: { vendor: string; model_id: string }) => `${vendor}:${model_id}`;
     return [
       ["preferred for this request", routing?.preferred ?? []],
       ["a preferred vendor of the project", project?.preferred_vendors ?? []],
@@ -43,13 +63,11 @@ export function createCandidates({ use }: ServiceContext) {
     list(turn: Turn, facts: RoutingFacts): RankedCandidate[] {
       const { budgetMode, taskClass } = facts;
       const soleVendor = findSoleVendor(turn);
-      const allKeys = facts.keys.filter(({ vendor }) => !soleVendor || vendor === soleVendor);
-      const { quality, webSearch, blockedModels = [] } = turn.routing ?? {};
-      // The models on this computer answer by themselves only for who has no key, and the operator's key comes last.
-      const others = allKeys.filter(({ source }) => source !== "shared");
-      const withKey = others.filter(({ vendor }) => vendor !== "ollama");
-      const keys = [withKey, others, allKeys].find(({ length }) => length > 0) ?? [];
-      const offered = listReachable(keys).filter((candidate) => !isFree(modelOf(candidate)));
+      const allKeys = listAllKeys(turn, facts);
+      const { quality, webSearch } = turn.routing ?? {};
+      const offered = listReachable(listUnaskedKeys(allKeys)).filter(
+        (candidate) => !isFree(modelOf(candidate)),
+      );
       const byPrice = offered.filter(priceLevelOf).sort((a, b) => priceLevelOf(a) - priceLevelOf(b));
       const searching = offered.filter((candidate) => supports(modelOf(candidate), "webSearch"));
       const wished = listWishes(turn, taskClass).flatMap(([reason, pins], at) =>
@@ -83,15 +101,19 @@ export function createCandidates({ use }: ServiceContext) {
           offered,
         ),
       ];
-      const able = dedupeCandidates(ranked).filter(
-        (candidate) =>
-          !blockedModels.includes(candidate.modelId) &&
-          isPrivateEnough(turn, modelOf(candidate)) &&
-          !findUnreadable(turn, candidate),
-      );
+      const able = dedupeCandidates(ranked).filter((candidate) => isAble(turn, candidate));
       // A question about an earlier picture goes to a model that can see it, where there is one.
       const seeing = able.filter((candidate) => canReadAll(turn.mediaFiles ?? [], candidate));
       return seeing.length > 0 ? seeing : able;
+    },
+
+    /** The account's own fallback chain. What replaces a retired model stands in its place. */
+    listChain(turn: Turn, facts: RoutingFacts): RankedCandidate[] {
+      const keys = listUnaskedKeys(listAllKeys(turn, facts));
+      const chain = (turn.preferences.fallback_models ?? []).flatMap(
+        (model) => reach(parsePin(pinOf(model), keys), keys) ?? [],
+      );
+      return because("a model of your fallback chain", chain).filter((candidate) => isAble(turn, candidate));
     },
   };
 }

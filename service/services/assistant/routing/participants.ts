@@ -1,9 +1,9 @@
 /** Whether one model or several answer, which ones do, and who stands in for them. */
 import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
-import { dedupeCandidates, modelOf, PANEL_SIZE } from "#node/models/askModels.ts";
+import { dedupeCandidates, isSameCandidate, modelOf, PANEL_SIZE } from "#node/models/askModels.ts";
 import type { RunMode } from "#node/models/chatModes.ts";
 import { findAccountMode } from "../aiMode.ts";
-import { isFree, pinOf } from "../models.ts";
+import { isFree } from "../models.ts";
 import type { Turn } from "../types.ts";
 import type { RankedCandidate } from "./candidates.ts";
 import type { RoutingFacts } from "./routingFacts.ts";
@@ -51,16 +51,15 @@ export function chooseCandidates(
 export function chooseFallbacks(
   { pin, preferences, routing }: Turn,
   ranked: readonly [RankedCandidate, ...RankedCandidate[]],
+  chain: readonly RankedCandidate[],
 ): RankedCandidate[] {
-  const chain = (preferences.fallback_models ?? []).flatMap(
-    ({ vendor, model_id }) =>
-      ranked.find((candidate) => pinOf(modelOf(candidate)) === `${vendor}:${model_id}`) ?? [],
-  );
   const firstOfEach = ranked.filter(
     ({ connection }, at) => ranked.findIndex((other) => other.connection.vendor === connection.vendor) === at,
   );
   const isChosen = Boolean(pin ?? routing?.preferred?.[0] ?? preferences.default_model);
   const isChosenFree = isChosen && isFree(modelOf(ranked[0]));
   const others = isChosenFree ? [] : firstOfEach;
-  return dedupeCandidates([...chain, ...others]).filter((candidate) => candidate !== ranked[0]);
+  return dedupeCandidates([...chain, ...others]).filter(
+    (candidate) => !isSameCandidate(candidate, ranked[0]),
+  );
 }
