@@ -1,5 +1,6 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import type { FormEvent } from "react";
 import { expect, it, vi } from "vitest";
 import { useConfirmDialog } from "./ConfirmDialog.tsx";
 import { Dialog } from "./Dialog.tsx";
@@ -46,6 +47,21 @@ it("takes Escape also after a click on its text, and leaves the dialog around it
   await userEvent.keyboard("{Escape}");
   expect(onAnswer.mock.calls).toEqual([[false]]);
   expect(onOpenChange).not.toHaveBeenCalled();
+});
+
+it("sends its own form alone, and not the one in which it was opened", async () => {
+  const [sendOuter, sendInner] = [vi.fn(), vi.fn((event: FormEvent) => event.preventDefault())];
+  render(
+    <form onSubmit={sendOuter}>
+      <Dialog open onOpenChange={() => {}} title="Unlock">
+        <form onSubmit={sendInner}>
+          <button type="submit">Open the vault</button>
+        </form>
+      </Dialog>
+    </form>,
+  );
+  await userEvent.click(screen.getByText("Open the vault"));
+  expect([sendInner, sendOuter].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
 });
 
 it("takes the second click of a double click for no answer", async () => {

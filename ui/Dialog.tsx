@@ -85,6 +85,8 @@ export function Dialog({
             (focusesField && popup.current?.querySelector<HTMLElement>(FIRST_FIELD)) || true
           }
           aria-modal="true"
+          // React also tells a form around this dialog, which would be sent along unasked.
+          onSubmit={(event) => event.stopPropagation()}
           className={cx(
             "dialog",
             size !== "lg" && placement !== "bottom" && `dialog--${size}`,
