@@ -5,6 +5,7 @@ import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import Whiteboard from "./Whiteboard.tsx";
+import { GuestInviteDialog } from "./whiteboards/listDialogs.tsx";
 
 test("a title that could not be saved stays, and the last of two quick ones is stored", async () => {
   const { account, fail, hold } = await startTestService();
@@ -45,6 +46,13 @@ test("a board that could not be loaded does not look empty", async () => {
   mend();
   await press("Try again");
   await screen.findByText("Empty whiteboard");
+});
+
+test("whoever invites a guest reads that no key will answer their questions meanwhile", async () => {
+  const { account } = await startTestService();
+  const { body: board } = await account.post("/v1/whiteboards", { title: "Tide" });
+  renderPage(<GuestInviteDialog board={board} onClose={() => {}} />);
+  await screen.findByText("A guest's question will get no answer while you are away.");
 });
 
 test("a viewer can type nowhere on a whiteboard", async () => {

@@ -2,6 +2,7 @@
 import { amountOf } from "#common/amounts.ts";
 import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
 import { AmountField, TextField } from "#ui/index.ts";
+import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { useDraft, useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { InvitationNotes } from "../parts/InvitationNotes.tsx";
@@ -69,6 +70,7 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
         value={cap}
         onChange={(typed) => change({ cap: typed })}
       />
+      <KeptKeyOffer what="A guest's question" />
       <InvitationNotes />
     </FormDialog>
   );
