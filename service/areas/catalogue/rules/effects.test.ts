@@ -419,6 +419,9 @@ it("counts the page's placeholders as what they stand for, and refuses a playboo
   const user = await userWith();
   await user.post("/v1/templates/policy-block-pii/install");
   expect((await user.ask({ prompt: "Write to [EMAIL_001]" })).status).toBe(403);
+  const draft = { prompt: "Write to [EMAIL_001]", rephrase_mode: "full", endpoints: keysFor("openai") };
+  await user.post("/v1/primary/prepare", draft);
+  expect(scene.vendors.questions, "nor is it worded anew first").toEqual([]);
   expect((await user.ask({ prompt: "Write to [PERSON_001]" })).status).toBe(200);
 
   const steps = [{ kind: "guideline", ref_id: "tidy", name: "Tidy", order: 0 }];

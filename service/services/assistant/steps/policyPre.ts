@@ -102,6 +102,8 @@ const USUAL_SEARCH_MS = 20;
 
 /** What is asked on the chat's page, whose browser hides contact details and account numbers at every level. */
 export const CHAT_PURPOSES = ["chat", "strategy"];
+/** Before such a question is sent, it may be worded anew. */
+const HIDDEN_BY_PAGE = [...CHAT_PURPOSES, "refine"];
 /** Who checks an answer of the chat gets what its question was given. */
 const QUOTING_PURPOSES = [...CHAT_PURPOSES, "verification"];
 
@@ -199,14 +201,13 @@ export function createPolicyPre({ use }: ServiceContext) {
     const { accountId } = turn;
     const [{ mode, packs, takeTime }, guard] = [readGuard(turn), begun?.guard ?? dlp.openTurn()];
     const { learnNames, ...profile } = guard;
-    const isFromChat = CHAT_PURPOSES.includes(turn.purpose);
     const rules = accountPolicies.listRules(turn);
     const plan = {
       ...profile,
       mode,
       packs,
       rules: rules.filter(({ phases }) => phases.includes("pre")),
-      readsStandIns: isFromChat,
+      readsStandIns: HIDDEN_BY_PAGE.includes(turn.purpose),
       // A program writes what it gets back into files, or into the user's memory.
       leadsBack: turn.purpose === "gateway" || turn.purpose === ASKED_ELSEWHERE,
     };
