@@ -7,6 +7,7 @@ import { createKeptKeys } from "../assistant/keptKeys.ts";
 import { createBuckets } from "../buckets/buckets.ts";
 import { createNotifications } from "../notifications/notifications.ts";
 import { createTelegram } from "../notifications/telegram.ts";
+import { createTeamSettings } from "../teams/teamSettings.ts";
 import { createSecondFactor } from "./secondFactor.ts";
 import { createSessions } from "./sessions.ts";
 import { createOneTimeTokens } from "./tokens.ts";
@@ -18,7 +19,7 @@ export function createReclaim({ use }: ServiceContext) {
     use(createOneTimeTokens),
   ];
   const [keptKeys, buckets, telegram] = [use(createKeptKeys), use(createBuckets), use(createTelegram)];
-  const notifications = use(createNotifications);
+  const [notifications, teamSettings] = [use(createNotifications), use(createTeamSettings)];
   const listeners: ((accountId: string) => void)[] = [];
 
   return {
@@ -31,10 +32,11 @@ export function createReclaim({ use }: ServiceContext) {
       sessions.forgetBrowsers(accountId);
       tokens.revokeAll(accountId);
       secondFactor.reset(accountId);
-      // The ways out. A vendor's key can name a server of the stranger's.
+      // The ways out. Whoever entered a vendor's key may read along there, or on a server that it names.
       telegram.unlink(accountId);
       buckets.remove(accountId);
       keptKeys.dropAll(accountId);
+      teamSettings.removeKeysOf(accountId);
       for (const switchOff of listeners) switchOff(accountId);
       // What only lies there may be the owner's.
       notifications.notify(accountId, {

@@ -57,6 +57,7 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
      ON CONFLICT DO UPDATE SET sealed_key = $sealed, label = $label, updated_at = $at, account_id = $accountId`,
   );
   const deleteKey = db.prepare("DELETE FROM team_keys WHERE team_id = ? AND vendor = ?");
+  const deleteKeysOf = db.prepare("DELETE FROM team_keys WHERE account_id = ?");
   const selectEntered = db
     .prepare<[string, string], string>(
       "SELECT vendor FROM team_keys WHERE team_id = ? AND account_id = ? ORDER BY rowid",
@@ -114,6 +115,8 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
       upsertKey.run({ accountId, teamId, vendor, sealed, label, at: isoDate(now()) });
     },
     removeKey: (teamId: string, vendor: string): boolean => deleteKey.run(teamId, vendor).changes > 0,
+    /** Those that the account has entered, in whatever team. */
+    removeKeysOf: (accountId: string): void => void deleteKeysOf.run(accountId),
     /** In the clear: for the assistant's calls alone, never for a reply. */
     openKeysOfMember: (accountId: string) =>
       selectKeysOfMember
