@@ -1551,6 +1551,15 @@ describe("sending", () => {
     await screen.findAllByText(new RegExp(`^${name}`));
   }
 
+  test("files are offered to be kept only where the service may keep them", async () => {
+    const offer = () => screen.queryByRole("checkbox", { name: "Keep original files for 30 days" });
+    chat.open();
+    await attach("notes.txt", "text/plain", "Twelve geese");
+    expect(offer()).not.toBeNull();
+    act(() => authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } })));
+    expect(offer()).toBeNull();
+  });
+
   test("files that are pasted or dropped are attached, and a text that was copied with its picture stays a text", async () => {
     chat.open();
     const box = await screen.findByRole("textbox", { name: "Message" });

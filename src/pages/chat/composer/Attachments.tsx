@@ -5,8 +5,9 @@ import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { formatDecimal } from "#common/figures.ts";
 import { Checkbox, IconButton, Notice, SvgIcon } from "#ui/index.ts";
 import { totalSize } from "../../../lib/chat/attachments.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
-import { keepOriginals } from "../state/page.ts";
+import { keepOriginals, savesHistory } from "../state/page.ts";
 
 export function Attachments() {
   const page = useChatPage();
@@ -14,6 +15,9 @@ export function Attachments() {
   const error = usePageState((state) => state.attachError);
   const keepsOriginals = usePageState((state) => state.keepOriginalFiles);
   const isSmart = useConversationState(({ settings }) => settings.composerPrivacy === "smart");
+  const isSaved = usePageState(savesHistory);
+  // The service keeps nothing of its files that it could read.
+  const isEncrypted = authStore(({ user }) => user?.encryption_mode === "private");
   const remove = (index: number) =>
     page.setState({ attachments: attachments.toSpliced(index, 1), attachError: null });
 
@@ -36,7 +40,7 @@ export function Attachments() {
               </li>
             ))}
           </ul>
-          {isSmart && (
+          {isSmart && isSaved && !isEncrypted && (
             <span
               className="note"
               title="In Smart mode the text of attached files is always remembered for this conversation. Ticking this also keeps the original files for 30 days."

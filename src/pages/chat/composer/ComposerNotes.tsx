@@ -15,7 +15,7 @@ import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
 import { useConversationState, usePageState } from "../state/context.ts";
 import { settleModelPin } from "../state/modelPin.ts";
-import { hasSharedKey } from "../state/page.ts";
+import { hasSharedKey, savesHistory } from "../state/page.ts";
 
 function FreeTierNotice() {
   const [isDismissed, setDismissed] = useState(isFreeTierDisclosureDismissed);
@@ -76,7 +76,7 @@ function WebSearchNote() {
 
 /** The switch holds for all chats on all devices, and lies out of sight. Who has forgotten it would lose each chat with its tab. */
 function UnsavedNote() {
-  const isSaved = usePageState(({ prefs, lockedPrefs }) => lockedPrefs.saveHistory ?? prefs.saveHistory);
+  const isSaved = usePageState(savesHistory);
   if (isSaved) return null;
   return (
     <p className="composer__note" role="status">

@@ -119,6 +119,10 @@ export function addToComposerDraft(page: ChatPage, text: string): void {
 
 export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;
 
+/** Whether the account keeps its chats in the history. A team may have locked that. */
+export const savesHistory = ({ prefs, lockedPrefs }: PageState): boolean =>
+  lockedPrefs.saveHistory ?? prefs.saveHistory;
+
 /** Whether the operator has set a key for those who bring none. */
 export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.has_shared_key);
 
