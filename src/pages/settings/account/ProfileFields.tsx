@@ -70,7 +70,7 @@ export function TimeZoneField({ stored }: { stored: string }) {
       <form className="profile-field" onSubmit={onSubmit(save)}>
         <TextField
           label="Timezone"
-          hint="Used as default timezone for new routines."
+          hint="Tells agents, Telegram and programs which day it is. A new routine goes by its device."
           error={error}
           placeholder="e.g. America/New_York"
           list={suggestionsId}
