@@ -8,6 +8,7 @@ import { keysFor, setUpChatScene } from "./areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "./areas/history/testing/conversations.ts";
 import { createBugReports } from "./services/bugReports.ts";
 import { createEncryption } from "./services/encryption.ts";
+import { createAssertions } from "./services/memories/assertions.ts";
 import { createNotifications } from "./services/notifications/notifications.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
 import { groupOf, PASSAGE_SECRET } from "./services/recall/textIndex.ts";
@@ -64,6 +65,28 @@ test("a deleted conversation leaves the disk at once, its words in the search in
   cloud.clock.now += 5 * 60_000;
   await cloud.use(createScheduler).runDue();
   expect(findOnDisk(indexed)).toEqual([]);
+});
+
+test("memories of a deleted conversation that are deleted after it leave the disk as well", async () => {
+  const { cloud } = scene;
+  const user = await scene.newUser();
+  const finding = { quote: "", confidence: 1, kind: "fact", names: [], topics: [] } as const;
+  const said = { origin: "conversation", sourceId: "gone", content: "Goose 7 is grey", finding } as const;
+  cloud.use(createAssertions).remember(user.id, said);
+  const state = cloud.db.prepare("SELECT state FROM memories WHERE account_id = ?").pluck();
+  const bytes = (state.get(user.id) as Buffer).toString("latin1");
+  expect(findOnDisk(bytes)).toEqual([bytes]);
+
+  await user.post("/v1/tesk/memory/learned/of-deleted", { conversation_ids: ["gone"], erase: true });
+  expect(findOnDisk(bytes)).toEqual([]);
+});
+
+test("a team that its last member leaves in the window leaves the disk", async () => {
+  const user = await scene.newUser();
+  const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Marker schooner" })).body;
+  expect(findOnDisk("schooner")).toEqual(["schooner"]);
+  await user.post("/v1/people/REMOVE_TEAM_MEMBER", { id: team.id, memberId: user.id });
+  expect(findOnDisk("schooner")).toEqual([]);
 });
 
 test("a deleted account leaves neither its address nor the key to its data", async () => {

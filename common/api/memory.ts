@@ -254,6 +254,7 @@ export const memoryApi = {
   /** Of conversations that were deleted: counts what memory has from them alone, or erases it. */
   "POST /v1/tesk/memory/learned/of-deleted": {
     access: "account",
+    erases: true,
     // A whole history of years can be deleted at once.
     maxBodyBytes: 16 * 1_024 * 1_024,
     body: z.object({ conversation_ids: z.array(id).max(200_000), erase: z.boolean().default(false) }),

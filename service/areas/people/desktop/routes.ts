@@ -19,7 +19,8 @@ const MOST_FOLLOWED = 20;
 
 const routeFor = (name: string, handle: (request: CommandRequest) => unknown): Route => ({
   key: `POST /v1/people/${name}`,
-  endpoint: COMMAND,
+  // A team ends with its last member, and all that is in it.
+  endpoint: { ...COMMAND, erases: name === "REMOVE_TEAM_MEMBER" },
   handle: handle as Route["handle"],
 });
 
