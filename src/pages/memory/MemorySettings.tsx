@@ -25,9 +25,14 @@ export default function MemorySettings() {
       >
         <p>
           Your account:{" "}
-          {holdsOwnKey
-            ? "Encrypted, only you hold the key to your conversations. Corvane holds the key to your memory."
-            : "Encrypted"}
+          {holdsOwnKey ? (
+            <>
+              Encrypted, only you hold the key to your conversations. Corvane learns nothing from them, and
+              holds the key to your memory.
+            </>
+          ) : (
+            "Encrypted"
+          )}
         </p>
       </Section>
       {isOpen ? (
