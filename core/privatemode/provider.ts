@@ -298,7 +298,7 @@ export function createPrivateModeProvider({
     let wanted = model ?? called.modelId;
     const refused: string[] = [];
     /** Before an answer is read: one that is empty, was stopped or is asked for again is paid for too. */
-    async function book({ counts, writtenLength, stopReason }: Received) {
+    const book = async ({ counts, writtenLength, stopReason }: Received) => {
       const usage = await priceCall({
         ...called,
         listed: found.lists.describe(connection).models?.find(({ modelId }) => modelId === called.modelId),
@@ -312,7 +312,7 @@ export function createPrivateModeProvider({
       if (usage.inputTokens + usage.outputTokens > 0)
         await bookCall?.({ ...called, ...usage }).catch(() => {});
       return usage;
-    }
+    };
     /** A model that its vendor has retired, or that nobody has picked and the key can't ask, never ends a question. */
     const ask = async (): ReturnType<typeof send> => {
       sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier: taken, prompt });

@@ -206,3 +206,4 @@ test("runs that could not be loaded are not called none, and “Try again” loa
   isAway = false;
   await user.click(again);
   await screen.findByText("No runs recorded yet.");
+});
