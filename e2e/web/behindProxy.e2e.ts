@@ -43,6 +43,7 @@ function writeProxySettings(port: number, plainPort: number, servicePort: number
     .replace("listen 443", `listen 127.0.0.1:${port}`)
     .replace("listen 80", `listen 127.0.0.1:${plainPort}`)
     .replace(/\/etc\/letsencrypt\/live\/[^/]+/g, folder)
+    .replace("/var/log/nginx/error.log", "stderr")
     .replace("127.0.0.1:4000", `127.0.0.1:${servicePort}`);
   const file = join(folder, "nginx.conf");
   const temporary = ["client_body", "proxy", "fastcgi", "uwsgi", "scgi"]
