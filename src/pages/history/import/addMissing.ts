@@ -3,6 +3,7 @@
  * only gets what it lacks.
  */
 import { addToHistory, mergeMessages } from "#common/chat/mergeMessages.ts";
+import { withRewrite } from "#common/chat/messageText.ts";
 import { toComparable } from "#common/imports/comparable.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { isCapturedTool } from "#common/toolNames.ts";
@@ -38,6 +39,19 @@ function joinExports(stored: ConversationRecord, record: ConversationRecord): Co
   return { ...later, messages };
 }
 
+/** The window's export has an answer's rewritten version within its text, and the history beside it. */
+function leaveOutRewrites(
+  messages: readonly HistoryMessage[],
+  known: readonly HistoryMessage[],
+): HistoryMessage[] {
+  const storedById = new Map(known.map((message) => [message.id, message]));
+  return messages.map((message) => {
+    const stored = storedById.get(message.id);
+    const isSame = stored && withRewrite(stored.content, stored._rewritten) === message.content;
+    return isSame ? { ...message, content: stored.content } : message;
+  });
+}
+
 /** False when the history lacks nothing of it. */
 export async function addMissing(
   { record, teskProjectId }: Arrival,
@@ -63,7 +77,7 @@ export async function addMissing(
   }
   const { messages, isChanged } = addToHistory(
     { messages: known, removed: copy.removed },
-    { own: record.messages },
+    { own: leaveOutRewrites(record.messages, known) },
   );
   if (isChanged) await replaceStored(stored, { ...copy, messages });
   return isChanged;

@@ -168,6 +168,24 @@ it("brings back what was said since the backup from which the service was restor
   }
 });
 
+it("adds to a restored conversation what the window's export has more, and no rewritten answer twice", async () => {
+  const { account } = await startTestService();
+  const question = { id: "q", role: "user", content: "Which wood?" };
+  const answer = { id: "a", role: "assistant", content: "Larch.", _rewritten: "Take larch." };
+  await uploadConversation(account, { id: "shed", record: { messages: [question, answer] } });
+  const next = { id: "q2", role: "user", content: "And for the roof?" };
+  const messages = [
+    question,
+    { id: "a", role: "assistant", content: "Larch.\n\nRewritten:\n\nTake larch." },
+    next,
+  ];
+  const timestamp = "2100-01-01T10:00:00.000Z";
+  const copy = { id: "account:shed", tool: "dw-web", title: "shed", timestamp, source: "cloud", messages };
+  await runImport(EXPORT_READERS.corvane([copy]).map(toRecord), { label: "Corvane", notes: [] });
+  const { blob } = (await account.get("/v1/sync/conversation/shed")).body;
+  expect(JSON.parse(blob).messages).toMatchObject([question, answer, next]);
+});
+
 it("waits with the other assistant's notes, too, while there is no connection", async () => {
   const { account } = await startTestService();
   const send = vi.mocked(fetch).getMockImplementation() as typeof fetch;
