@@ -1,4 +1,4 @@
-/** Says that a list is full: the bridge hands over no more than this many routines, spaces, rooms or whiteboards. */
+/** Says that a list is full: the window shows no more routines, spaces, rooms, boards or library texts. */
 const LISTED = 100;
 
 export function ListEndNote({

@@ -16,6 +16,7 @@ import {
 } from "#ui/index.ts";
 import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
+import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";
 import { ArtifactReader } from "./ArtifactReader.tsx";
 import { ARTIFACT_KIND_MARKS, type KindFilter, LIBRARY_KIND_FILTERS } from "./artifacts.ts";
@@ -166,6 +167,7 @@ function Index({ library }: { library: Library }) {
           onPick={() => select(artifact)}
         />
       ))}
+      <ListEndNote count={artifacts.length} noun="records" className="browser__empty" />
     </section>
   );
 }

@@ -155,6 +155,19 @@ test("an empty library, a search without a match and a failure are told apart", 
   await screen.findByText("Nothing in your library matches this view.");
 });
 
+test("a list that ends before the library does says so", async () => {
+  const list = sampleAnswers()["artifacts.list"];
+  fake.answer({
+    "artifacts.list": async (filter) => {
+      const [artifact] = (await list?.(filter))?.artifacts ?? [];
+      const artifacts = Array.from({ length: 100 }, (_, at) => ({ ...artifact, slug: `text-${at}` }));
+      return { artifacts, total: 130 } as never;
+    },
+  });
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await screen.findByText("This list shows no more than 100 records.");
+});
+
 test("a marketplace that could not be loaded is not called empty, and “Try again” reads it", async () => {
   const user = userEvent.setup();
   fake.answer({
