@@ -242,7 +242,7 @@ test("a room that may hold more notes than the window gets says which ones are s
   open({
     "collaboration.listRoomEntries": async (room) => {
       const { entries = [] } = (await list?.(room)) ?? {};
-      const many = Array.from({ length: 100 }, (_, at) => ({ ...entries[0], id: `note-${at}` }));
+      const many = Array.from({ length: 100 }, (_, at) => ({ ...entries[0], id: `entry-of-${at}` }));
       return { entries: many } as never;
     },
   });
