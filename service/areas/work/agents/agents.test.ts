@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { keysFor } from "../../chat/testing/chatScene.ts";
@@ -31,6 +32,17 @@ test("a run uses its tools, is booked and audited, and lies encrypted", async ()
     { action: "read_spending" },
   ]);
   expect(cloud.db.serialize().includes(run.goal)).toBe(false);
+});
+
+test("a run says whether the operator's key was billed, a team's or its user's own", async () => {
+  const { ada } = await startWorkScene();
+  const readMode = async () => (await ada.post("/v1/agents/run", run)).body.billing.mode;
+  expect(await readMode()).toBe("none");
+  const { id } = (await ada.post("/v1/teams", { name: "Farm" })).body.team;
+  await ada.post(`/v1/teams/${id}/keys/openai`, { key: `${TEST_KEY}-team` });
+  expect(await readMode()).toBe("team");
+  await ada.post("/v1/byok/lend", { endpoints: keysFor("openai") });
+  expect(await readMode()).toBe("byok");
 });
 
 test("an agent looks up what was said in the active project, where every chat of the web app lies, and in no other", async () => {

@@ -51,6 +51,8 @@ export interface StoredRun {
   toolCalls: { action: string; ok: boolean }[];
   modelsUsed: Required<ModelStep>[];
   isOnOwnKey: boolean;
+  /** Earlier releases did not keep it. */
+  isOnTeamKey?: boolean;
   /** The service ended under it, so a call may have been billed that was never booked. */
   wasCutOff: boolean;
 }
@@ -68,7 +70,7 @@ export const presentRun = (run: StoredRun): AgentRun => ({
   output: run.output,
   pendingApproval: run.approval && { actionName: run.approval.name },
   toolCalls: run.toolCalls,
-  billing: { mode: run.isOnOwnKey ? "byok" : "none", billedCents: 0 },
+  billing: { mode: run.isOnOwnKey ? "byok" : run.isOnTeamKey ? "team" : "none", billedCents: 0 },
   modelsUsed: run.modelsUsed,
   finops: {
     totalTokens: sumBy(run.modelsUsed, (step) => step.inputTokens + step.outputTokens),

@@ -68,6 +68,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       const { vendor, modelId, keySource, ...figures } = call;
       run.modelsUsed.push({ turn, used: `${vendor}:${modelId}`, ...figures });
       run.isOnOwnKey ||= keySource === "own" && !isLocalVendor(vendor);
+      run.isOnTeamKey ||= keySource === "team";
     }
   }
 

@@ -10,6 +10,7 @@ export function agentStatus({ status, tools = [] }: Partial<AgentBlueprint>): "a
 
 const BILLING_NOTES = new Map([
   ["byok", "Billed to your own API key"],
+  ["team", "Billed to a team's API key"],
   ["local", "Local model, no charge"],
   ["none", "No charge"],
 ]);
