@@ -21,6 +21,9 @@ export const isActiveExecution = (status: string): boolean =>
 /** What a run in a team's task waits for once its answer may show what the service knows of its starter. */
 export const SHARE_ANSWER = "share_answer";
 
+/** Begins the comment in which an agent on somebody's computer hands over its result. */
+export const COMPUTER_RESULT = "Result of an agent on my computer:";
+
 /** The desktop window lists no more projects than this. */
 export const MAX_LISTED_PROJECTS = 100;
 /** The board lists no more tasks than this, and plan and report count no more. */

@@ -5,11 +5,12 @@
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { redact } from "#common/redaction/redaction.ts";
+import { COMPUTER_RESULT } from "#common/work.ts";
 import type { WorkRef } from "#common/workLinks.ts";
 import type { AccountService } from "./accountService.ts";
 
 const LONGEST = 5_000;
-const INTRODUCTION = "Result of an agent on my computer:\n\n";
+const INTRODUCTION = `${COMPUTER_RESULT}\n\n`;
 const CUT = "\n\n… The whole result is in Memory, on my computer.";
 
 export function createTaskResults(accountService: Pick<AccountService, "ask">) {

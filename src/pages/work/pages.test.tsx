@@ -4,6 +4,7 @@ import type { ReactElement } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
 import { readDesktopRequest } from "#common/desktopFrame.ts";
+import { COMPUTER_RESULT } from "#common/work.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { createProjects } from "#service/services/projects.ts";
@@ -438,6 +439,15 @@ test("an agent on the reader's own computer shows, and can be stopped", async ()
   await press("Stop");
   for await (const piece of line.body as ReadableStream<Uint8Array>)
     if (Buffer.from(piece).toString().trim() === '{"stop":true}') break;
+});
+
+test("a task that was done on a computer does not say that it has not been run", async () => {
+  const { account, item, openTask } = await startWithTask();
+  const body = `${COMPUTER_RESULT}\n\nTwelve geese`;
+  await account.post(`${WORK}/items/${item.id}/comments`, { body });
+  openTask();
+  await screen.findByText(/^An agent on a computer has done this task/);
+  expect(screen.queryByText("This task has not been run yet.")).toBeNull();
 });
 
 test("a start whose answer was lost is shown with the next reload, and keeps no later one from starting", async () => {

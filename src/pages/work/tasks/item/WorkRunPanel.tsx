@@ -8,7 +8,7 @@ import type {
   WorkItemDetails,
   WorkQuote,
 } from "#common/api/work/tasks.ts";
-import { isActiveExecution } from "#common/work.ts";
+import { COMPUTER_RESULT, isActiveExecution } from "#common/work.ts";
 import { Button, Notice, TextField, useLatest, useLoad, usePoll } from "#ui/index.ts";
 import { askDesktopWindow, isInDesktopWindow } from "../../../../lib/desktopWindow.ts";
 import { randomId } from "../../../../lib/randomId.ts";
@@ -166,6 +166,7 @@ export function WorkRunPanel({
   const stopOnComputer = () => following.run(() => workManagementApi.stopOnComputer(item.id));
 
   const hasResult = executions.some(({ execution_status }) => execution_status === "completed");
+  const hasComputerResult = comments.some(({ body }) => body.startsWith(COMPUTER_RESULT));
   const mustWait = isSaving || blockers.length > 0 || item.business_status === "done";
   const isActive = executions.some(({ execution_status }) => isActiveExecution(execution_status));
   return (
@@ -222,7 +223,11 @@ export function WorkRunPanel({
       {(isActive || ranHere) && <AttemptFollower onReload={onReload} />}
       <h3 className="heading">Attempts</h3>
       {executions.length === 0 && !details.is_on_computer && (
-        <p className="note">This task has not been run yet.</p>
+        <p className="note">
+          {hasComputerResult
+            ? "An agent on a computer has done this task. Its result stands below, under Comments."
+            : "This task has not been run yet."}
+        </p>
       )}
       <ul className="ruled-list">
         {details.is_on_computer && (
