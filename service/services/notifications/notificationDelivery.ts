@@ -19,6 +19,8 @@ import { createTelegram } from "./telegram.ts";
 type Queue = "quiet-hours" | "activity-digest";
 
 const LISTED_IN_DIGEST = 20;
+/** In one of its lines. */
+const NAMED_IN_DIGEST = 5;
 /** What one other person causes: their script could else push out all that the service and everybody else say. */
 const KEPT_OF_SENDER = 100;
 
@@ -31,6 +33,13 @@ export function writeTrims(table: string, which: string): string[] {
 
 const digestPeriod = ({ tiers }: NotificationPrefs): number =>
   tiers.digest?.cadence === "weekly" ? 7 * DAY_MS : DAY_MS;
+
+/** As in "A task is yours now: “Feed”, “Count”". All its notices have the same title. */
+function writeDigestLine(notices: readonly [Notice, ...Notice[]]): string {
+  const names = [...new Set(notices.flatMap(({ about }) => about ?? []))].slice(0, NAMED_IN_DIGEST);
+  const line = [notices[0].title, names.join(", ")].filter(Boolean).join(": ");
+  return notices.length === Math.max(names.length, 1) ? line : `${line} (${notices.length} times)`;
+}
 
 export function createNotificationDelivery(
   { db, now, log, use, config }: ServiceContext,
@@ -103,13 +112,15 @@ export function createNotificationDelivery(
       enqueue(accountId, "quiet-hours", notice, quietUntil);
       return;
     }
-    const { kind, title, body, path, senderId } = notice;
+    const { kind, title, body, path, senderId, about } = notice;
+    /** For what goes out as the service's own words. */
+    const clean = (text: string) => (senderId ? mailbox.cleanWords(senderId, text) : text);
     if (channels.includes("in_app")) showInApp(accountId, notice);
     const isInTelegram = channels.includes("telegram") && telegram.findLink(accountId) !== undefined;
     if (isInTelegram) {
       const address = path && new URL(path, config.webOrigin).href;
       // Telegram makes a link of any address, and the bot speaks for the service.
-      const words = [title, body].map((text) => (senderId ? mailbox.cleanWords(senderId, text) : text));
+      const words = [title, body].map(clean);
       telegram
         .send(accountId, [...words, address].filter(Boolean).join("\n\n"))
         .catch(() => {
@@ -128,9 +139,8 @@ export function createNotificationDelivery(
     if (isLost && (isWanted || (!mayMail && tier !== "digest"))) showInApp(accountId, notice);
     if (!isWanted && tier === "activity") {
       const dueAt = now() + digestPeriod(rules.get(accountId));
-      // The digest is mailed as the service's own.
-      const line = senderId ? mailbox.cleanWords(senderId, title) : title;
-      enqueue(accountId, "activity-digest", { kind, title: line, body: "", senderId }, dueAt);
+      const line = { kind, title: clean(title), body: "", about: about && clean(about), senderId };
+      enqueue(accountId, "activity-digest", line, dueAt);
     }
   }
 
@@ -163,15 +173,13 @@ export function createNotificationDelivery(
   });
 
   scheduler.handle("activity-digest", ({ key: accountId }) => {
-    const titles = dequeue(accountId, "activity-digest").map(({ title }) => title);
-    if (titles.length === 0) return;
+    const notices = dequeue(accountId, "activity-digest");
+    if (notices.length === 0) return;
     // Else an hourly agent would push the morning's failure out of the list.
-    const lines = [...groupBy(titles, (title) => title)].map(([title, { length }]) =>
-      length === 1 ? title : `${title} (${length} times)`,
-    );
+    const lines = [...groupBy(notices, ({ title }) => title).values()].map(writeDigestLine);
     deliver(accountId, {
       kind: "activity_digest",
-      title: `Your digest: ${titles.length} ${titles.length === 1 ? "update" : "updates"}`,
+      title: `Your digest: ${notices.length} ${notices.length === 1 ? "update" : "updates"}`,
       body: lines.slice(-LISTED_IN_DIGEST).join("\n"),
     });
   });

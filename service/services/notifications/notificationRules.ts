@@ -20,6 +20,8 @@ export interface Notice {
   readonly kind: NotificationKind;
   readonly title: string;
   readonly body: string;
+  /** The name of what it is about, for the digest, which has no room for its body. */
+  readonly about?: string | undefined;
   /** The page of the web app that it is about. */
   readonly path?: string;
   /** The account that it names. The notice, and its mail, go when that account is deleted. */

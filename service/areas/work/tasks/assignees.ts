@@ -55,11 +55,13 @@ export function createAssignees({ use }: ServiceContext) {
     tell(actorId: string, project: Project, item: Item, news: keyof typeof NEWS): void {
       const personId = findPerson(actorId, project, item);
       if (!personId || personId === actorId) return;
+      const about = `“${plainWords(item.title)}”`;
       notifications.notify(personId, {
         kind: "own_task",
         senderId: actorId,
         title: NEWS[news].title,
-        body: `@${directory.require(actorId).handle} ${NEWS[news].deed} “${plainWords(item.title)}”.`,
+        body: `@${directory.require(actorId).handle} ${NEWS[news].deed} ${about}.`,
+        about,
         path: `/app/projects/${item.project_id}/work/${item.id}`,
         scope: { kind: "project", id: item.project_id },
       });

@@ -106,6 +106,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
       kind: "run_result",
       title: isCompleted ? "A task needs your review" : "A task's run failed",
       body: isPrivate ? `${title}: ${run.output}` : title,
+      about: `“${title}”`,
       path: `/app/projects/${item.project_id}/work/${item.id}`,
       scope: { kind: "project", id: item.project_id },
     });

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ItemChange } from "#common/api/work/tasks.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { MAX_PLANNED_ITEMS } from "#common/work.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -522,6 +523,23 @@ test("whoever gets a task is told, also of comments on it, by whichever name the
     await give(name);
     expect((await ada.get(`${WORK}/items/${item.id}`)).body.is_person_unknown, name).toBe(isUnknown);
   }
+});
+
+test("the digest names the tasks that it tells of", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  const project = `${WORK}/projects/${cloud.use(createProjects).add({ teamId }, { title: "Shared" }).id}`;
+  const ben = await register(cloud, "ben@example.org");
+  people.members.add(teamId, ben.id, "member");
+  for (const title of ["Feed", "Count"]) {
+    const { id, revision } = (await ada.post(`${project}/items`, { title })).body.item;
+    await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref: ben.email } });
+  }
+  cloud.clock.now += DAY_MS;
+  await cloud.use(createScheduler).runDue();
+  const digest = { subject: "Your digest: 2 updates", text: "A task is yours now: “Feed”, “Count”" };
+  expect(cloud.use(createMailbox).list()).toContainEqual(expect.objectContaining(digest));
 });
 
 test("whoever was removed from the team in their quiet hours learns of no task afterwards", async () => {
