@@ -172,6 +172,9 @@ test("a long table's passwords leave in none of its pieces, which make the same 
   expect(pieces.join("\n")).not.toMatch(/hazelwillow|gh7XqVtmLpZs/);
   await repositories.write("repo/export.csv", whole.replaceAll("14 days", "30 days"), known);
   expect(readFileSync(inRepo("export.csv"), "utf8")).toBe(table.replaceAll("14 days", "30 days"));
+  const withWindowsEnds = (text: string) => text.replaceAll("\n", "\r\n");
+  await repositories.write("repo/export.csv", withWindowsEnds(whole), known);
+  expect(readFileSync(inRepo("export.csv"), "utf8")).toBe(withWindowsEnds(table));
 });
 
 test("a key on the end of a piece goes whole into the next, where redaction can find it", async () => {

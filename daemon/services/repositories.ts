@@ -146,7 +146,10 @@ function repeatHead(text: string): string {
 
 /** A model that puts a table's pieces together again may leave the heads in it that stood above them. */
 const dropRepeatedHeads = (table: string, present: string): string =>
-  [table, present].map(repeatHead).reduce((text, head) => text.replaceAll(`\n${head}`, "\n"), table);
+  [table, present]
+    .map(repeatHead)
+    .flatMap((head) => [head, head.replaceAll("\n", "\r\n")])
+    .reduce((text, head) => text.replaceAll(`\n${head}`, "\n"), table);
 
 const isOutOfReach = (parts: readonly string[]) =>
   parts.some((part) => part.toLowerCase() === ".git" || isCredentialFolder(part)) ||
