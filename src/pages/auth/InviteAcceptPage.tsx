@@ -15,7 +15,9 @@ const INVITE_ROLE_LABELS: Readonly<Record<string, string>> = {
   parent: "Parent",
   lead: "Lead",
   admin: "Admin",
+  project_admin: "Project Admin",
   member: "Member",
+  viewer: "Viewer",
   guest: "Guest",
 };
 

@@ -16,6 +16,7 @@ import {
   saveVaultEmail,
   unlockLocalVault,
 } from "../../lib/vault/localVault.ts";
+import { InviteAcceptPage } from "./InviteAcceptPage.tsx";
 import { LoginPage } from "./LoginPage.tsx";
 import { MagicLoginPage } from "./MagicLoginPage.tsx";
 import { OAuthCallbackPage } from "./OAuthCallbackPage.tsx";
@@ -76,6 +77,22 @@ it.each(["join", "invite"])("leads who was invited by mail to /%s to an account,
   await userEvent.click(link);
   const back = await screen.findByRole("link", { name: "Sign in" });
   expect(back.getAttribute("href")).toBe(`/login?next=%2F${page}%2Ftoken`);
+});
+
+it.each([
+  ["viewer", "Viewer"],
+  ["project_admin", "Project Admin"],
+])("tells who is invited as %s that they will be a %s", async (role, label) => {
+  const invite = { space_name: "Farm", space_type: "team", is_team: true, inviter_name: "Ada", role };
+  fakeService({ "GET /v1/invites/token": { ...invite, expires_at: "2031-01-01T00:00:00.000Z" } });
+  render(
+    <MemoryRouter initialEntries={["/token"]}>
+      <Routes>
+        <Route path=":token" element={<InviteAcceptPage />} />
+      </Routes>
+    </MemoryRouter>,
+  );
+  await screen.findByText(label);
 });
 
 it.each(["NFC", "NFD"])(
