@@ -12,6 +12,8 @@ export interface SpaceSummary {
   /** Whether the user may write in the space's rooms. */
   readonly may_write: boolean;
   readonly room_count: number;
+  /** The handle of whoever it belongs to. */
+  readonly owner?: string | undefined;
 }
 
 export interface SpaceMember {

@@ -6,7 +6,20 @@ import { register } from "#service/testing/testCloud.ts";
 import { collectEventStreams } from "#tests/eventStreams.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import RoomDetail from "./RoomDetail.tsx";
+import Rooms from "./Rooms.tsx";
 import { RoomStream } from "./rooms/RoomStream.tsx";
+
+test("two teams of one name say whose they are", async () => {
+  const { account, cloud } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Library" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "member");
+  for (const name of ["Library", "Garden"]) await account.post("/v1/teams", { name });
+  renderPage(<Rooms />);
+  await screen.findByText("Team of @ben");
+  screen.getByText("Team of @ada");
+  expect(screen.getByText("Garden").parentElement?.textContent).toBe("GardenTeam");
+});
 
 test("what others wrote just before the own message is there too, in its place", async () => {
   const { account, cloud } = await startTestService();

@@ -15,6 +15,7 @@ export default function Rooms() {
   const spaces = useLoad(listSpaces);
   const [isCreating, setCreating] = useState(false);
   const navigate = useNavigate();
+  const isShared = (name: string) => (spaces.data ?? []).filter((space) => space.name === name).length > 1;
   return (
     <div className="page flow">
       <PageIntro
@@ -32,13 +33,16 @@ export default function Rooms() {
         what="your spaces"
         empty={<EmptyPanel icon={House} title="No spaces yet." text="Create one to get started." />}
       >
-        {({ id, name, type, room_count }) => (
+        {({ id, name, type, room_count, owner }) => (
           <li key={id}>
             <Link className="people-link" to={`/app/rooms/${id}`}>
               <SvgIcon of={SPACE_TYPE_LOOKS[type as SpaceType].icon} />
               <span className="ruled-list__main">
                 <strong>{name}</strong>
-                <span className="note">{SPACE_TYPE_LOOKS[type as SpaceType].label}</span>
+                <span className="note">
+                  {SPACE_TYPE_LOOKS[type as SpaceType].label}
+                  {owner && isShared(name) && ` of @${owner}`}
+                </span>
               </span>
               {room_count > 0 && <span className="note">{pluralize(room_count, "room")}</span>}
             </Link>

@@ -19,13 +19,14 @@ export default defineRoutes(spacesApi, ({ use }) => {
   const [accounts, directory, tokens] = [use(createAccounts), use(createDirectory), use(createOneTimeTokens)];
   const [verification, settings] = [use(createVerification), use(createTeamSettings)];
 
-  const summarise = ({ id, name, type, role }: Space) => ({
+  const summarise = ({ id, name, type, role, ownerId }: Space) => ({
     id,
     name,
     type,
     role,
     may_write: RIGHT_OF_ROLE[role] !== "read",
     room_count: rooms.countOfSpace(id),
+    owner: accounts.findById(ownerId) && directory.require(ownerId).handle,
   });
   const noSuchMember = () => notFound("This person is not a member.");
 
