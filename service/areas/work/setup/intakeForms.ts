@@ -11,6 +11,7 @@ import { createProjectRecords } from "../projectRecords.ts";
 import { createWorkItems } from "../tasks/items.ts";
 import { requireNoProblems } from "./problems.ts";
 
+/** From one stranger. Others can send theirs meanwhile. */
 const REQUESTS_PER_MINUTE = 10;
 const REQUESTS_PER_DAY = 500;
 /** In all forms of a project: one stranger leaves the others room in a day. */
@@ -95,7 +96,7 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
       const source = `form ${formId} ${key?.slice(0, 64) || randomUUID()}`;
       if (items.hasSource(projectId, source)) return;
       limits.take(`intake day ${projectId} by ${stranger}`, REQUESTS_OF_ONE, 24 * 60);
-      limits.take(`intake ${formId}`, REQUESTS_PER_MINUTE);
+      limits.take(`intake ${formId} by ${stranger}`, REQUESTS_PER_MINUTE);
       // A map, because a question may have a key such as "constructor".
       const given = new Map(Object.entries(values));
       requireNoProblems(form.fields.map((field) => checkAnswer(field, given.get(field.key) ?? "")));

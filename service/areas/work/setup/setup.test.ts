@@ -62,6 +62,15 @@ test("a form limits what it takes, and only its present link opens it", async ()
   expect((await send({ title: "x" }, token)).status).toBe(404);
 });
 
+test("a form takes what many customers send in the same minute", async () => {
+  const { ada, cloud, project, form, token } = await startWithForm();
+  for (let customer = 1; customer <= 11; customer++)
+    await cloud
+      .browser({ "x-intake-token": token, "x-forwarded-for": `192.0.2.${customer}` })
+      .post(`${WORK}/intake/${form.id}`, { values: { title: "Mend the gate" } });
+  expect((await ada.get(`${project}/items`)).body.total).toBe(11);
+});
+
 test("only a workflow's published version adds tasks, and no agent runs its approval", async () => {
   const { ada, project } = await startWorkScene();
   const save = (assignee_kind: string) => {
