@@ -9,6 +9,8 @@ export const formatMoney = (dollars = 0): string => formatFixedUsd(dollars, 2);
 /** Date and time of day. */
 export const formatDateTime = (time: string | number): string => new Date(time).toLocaleString();
 
+export const formatDate = (time: string): string => new Date(time).toLocaleDateString();
+
 const SIZE_UNITS = ["kilobytes", "megabytes", "gigabytes", "terabytes"] as const;
 
 /** A size with its unit spelled out; `largest` is the last unit that is used. */

@@ -237,6 +237,13 @@ test("a room's notes stand where a screen reader hears new ones", async () => {
   await notes.findAllByRole("article");
 });
 
+test("a room's notes say on which day they were written", async () => {
+  open();
+  const notes = within(await screen.findByRole("log", { name: "Notes" }));
+  const [note] = await notes.findAllByRole("article");
+  expect(note?.textContent).toContain(new Date("2026-12-17T15:20:00.000Z").toLocaleDateString());
+});
+
 test("a room that may hold more notes than the window gets says which ones are shown", async () => {
   const list = sampleAnswers()["collaboration.listRoomEntries"];
   open({

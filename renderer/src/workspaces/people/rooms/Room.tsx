@@ -17,6 +17,7 @@ import { nameRoomAuthor } from "#common/people/authors.ts";
 import { pluralize } from "#common/text.ts";
 import { Button, errorText, muteLog } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
+import { formatDate } from "../../../lib/format.ts";
 import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";
@@ -173,7 +174,10 @@ export function Room({ roomId, readers, note, onType, onError }: RoomInput) {
               style={placeOf(entry)}
               onDoubleClick={(event) => move(event, entry)}
             >
-              <small>{entry.kind}</small>
+              <small>
+                {entry.kind}
+                {entry.createdAt && <time dateTime={entry.createdAt}> · {formatDate(entry.createdAt)}</time>}
+              </small>
               <NoteText text={entry.content || "Encrypted entry"} />
               <small>{nameRoomAuthor(entry.kind, entry.authorName || "A member")}</small>
             </article>
