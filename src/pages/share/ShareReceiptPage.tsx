@@ -5,6 +5,7 @@ import { useParams } from "react-router";
 import { pathSegment } from "#common/pathSegment.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { LoadingState } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { config } from "../../lib/config.ts";
 
@@ -82,7 +83,7 @@ export function ShareReceiptPage() {
       </section>
       <section className="block">
         <h2 className="heading">Combined answer</h2>
-        <p className="as-written">{receipt.synthesized_answer}</p>
+        <Prose text={receipt.synthesized_answer} />
       </section>
       <section className="block">
         <h2 className="heading">Individual responses</h2>
@@ -93,7 +94,7 @@ export function ShareReceiptPage() {
               {vendorLabel(vendor)}
               {model && ` (${model})`}
             </h3>
-            <p className="as-written">{content}</p>
+            <Prose text={content} />
           </article>
         ))}
       </section>
