@@ -44,6 +44,7 @@ test.each([
   ["> \\[\n> a\n> \\]", "<blockquote><p>[<br>a<br>]</p></blockquote>"],
   ["- Osteria: $$\n- *Sakura*: $$", "<ul><li>Osteria: $$</li><li><em>Sakura</em>: $$</li></ul>"],
   ["$5 *a month*, $50 *a year*", "<p>$5 <em>a month</em>, $50 <em>a year</em></p>"],
+  ["**2*3*4 = 24**, `2*3*4`", "<p><strong>2*3*4 = 24</strong>, <code>2*3*4</code></p>"],
   [
     "**注意：**请 `**a：**请` 是**“好”**的**强调(B)**입니다",
     "<p><strong>注意：</strong>请 <code>**a：**请</code> 是<strong>“好”</strong>的<strong>强调(B)</strong>입니다</p>",
@@ -180,5 +181,6 @@ test("the examples of CommonMark give the expected text", () => {
   });
   expect(examples).toHaveLength(652);
   expect(compared.length).toBeGreaterThan(570);
-  expect(different).toEqual([]);
+  // In an answer, this is a product.
+  expect(different).toMatchObject([{ markdown: "5*6*78\n" }]);
 });

@@ -15,6 +15,7 @@ const CODE_BLOCK =
  * `\(…\)`, `\[…\]`, `$$…$$` and `$…$`. Only the last two keep their ends, as "\[" also stands for a plain bracket. Sums of
  * money are none, nor is what stands in an address. None goes over an empty line or a quotation's ">". "$$" also tells how
  * dear a place is, in one row or item after the other, so a formula of several lines has to begin one and end one.
+ * Last comes a product such as "2*3*4", which would lose its stars.
  */
 const FORMULA = joinPatterns(
   CODE_BLOCK,
@@ -24,6 +25,7 @@ const FORMULA = joinPatterns(
   /\$\$(?<=^[ \t]*\$\$)(?:\\[^\n]|\\(?=\n)|\n(?![ \t\r]*[\n>])|[^\\\n$`])+\$\$(?=[ \t\r.,;]*$)/,
   /(?<![\\\w/=&?%@$])\$\$(?=[^\s$).,;*/|])(?:\\[^\n]|[^\\\n$`])+(?<!\s)\$\$(?!\$)/,
   /(?<![\\\w/=&?%@$])\$(?=[^\s$).,;*/])(?:\\[^\n]|[^\\\n$`])+(?<![\s(*])\$(?![\w$]|[^\S\n]\d)/,
+  /(?<![^\s(*])\d[\d.,]*(?:\*\d[\d.,]*)+/,
 );
 
 /** All that Markdown can take for its own. */
