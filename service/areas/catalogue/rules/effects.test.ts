@@ -506,6 +506,14 @@ it("rewrites an answer for a guideline in one more call, which is booked", async
   expect(user.listCalls()).toHaveLength(2);
 });
 
+it("leaves the answers of a comparison apart, which a guideline would rewrite into one", async () => {
+  const user = await userWith(
+    starter("Concise responder").replace("post_rewrite: false", "post_rewrite: true"),
+  );
+  expect((await user.ask({ mode: "compare" })).body.council_responses).toHaveLength(3);
+  expect(user.listCalls()).toHaveLength(3);
+});
+
 it("tells the account's own people of a match, never a stranger, and no word of the prompt", async () => {
   const [stranger, host] = [await scene.newUser(), await scene.newUser()];
   const admin = await userWith(built(FALCON, { escalate: { channel: "in_app" } }));

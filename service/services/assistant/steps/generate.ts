@@ -45,6 +45,12 @@ export interface Generated extends StepResult {
   readonly answer: TurnAnswer;
 }
 
+/** What the finished answer is rewritten to follow. A comparison would become one text by it. */
+export const listRewriteRules = ({ retrieved, route }: RoutedTurn): string[] =>
+  route.mode === "compare"
+    ? []
+    : retrieved.instructions.flatMap(({ text, rewrites }) => (rewrites ? text : []));
+
 /**
  * A question without any context gets no date either. Whoever checks an answer needs the day that its author knew, and a
  * room's notes speak of tomorrow in every privacy mode.
@@ -196,14 +202,13 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
 
   /** What the user sees of an answer while it comes. */
   function openStream(
-    { screened, retrieved }: RoutedTurn,
+    routed: RoutedTurn,
     onText: (text: string) => void,
     onBlock: () => void,
   ): { push(piece: string): void; flush(): unknown } {
-    const { policies, reveal } = screened;
+    const { policies, reveal } = routed.screened;
     // A draft that a guideline has rewritten is never shown.
-    if (retrieved.instructions.some(({ rewrites }) => rewrites))
-      return createStreamRevealer(reveal, () => {});
+    if (listRewriteRules(routed).length > 0) return createStreamRevealer(reveal, () => {});
     if (!policies.mayChangeAnswer) return createStreamRevealer(reveal, onText);
     const held = policies.holdStream(onText, onBlock);
     const revealer = createStreamRevealer(reveal, (text) => void held.push(text));

@@ -6,7 +6,7 @@ import { mapVerificationTexts } from "#node/models/verify.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { describeRedirect, type TurnPolicies, WITHHELD } from "../rules/policies.ts";
 import type { StepResult } from "../types.ts";
-import { createGenerate, type RoutedTurn } from "./generate.ts";
+import { createGenerate, listRewriteRules, type RoutedTurn } from "./generate.ts";
 
 export interface Presented extends StepResult {
   readonly answer: TurnAnswer;
@@ -66,8 +66,7 @@ export function createPolicyPost({ use }: ServiceContext) {
   async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
     const { text, isBlocked, redirects } = await checkWhole(routed, answer.content);
     if (isBlocked) return { content: text, detail: "blocked by a rule", isReplaced: true };
-    const guidelines = routed.retrieved.instructions.flatMap(({ text, rewrites }) => (rewrites ? text : []));
-    const rules = [...guidelines, ...redirects.map(describeRedirect)];
+    const rules = [...listRewriteRules(routed), ...redirects.map(describeRedirect)];
     if (rules.length === 0) {
       const isRedacted = text !== routed.screened.reveal(answer.content);
       return {
