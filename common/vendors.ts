@@ -150,10 +150,14 @@ export const keyVendorOf = (id: KeyVendorId): VendorWithKey => VENDORS[id];
 /** Its models search the web before they answer: agents and routines look things up with them. */
 export const SEARCH_VENDOR = "perplexity" satisfies KeyVendorId;
 
-/** Nothing else fits into a request. Copying a key from a letter or a chat can bring typographic quotes along. */
-const KEY_TEXT = /^[!-~]+$/;
+/**
+ * Only these signs fit into a request. Copying a key from a letter or a chat can bring typographic quotes along, and from a
+ * settings file its name or plain quotes: `OPENAI_API_KEY="sk-…"`.
+ */
+const KEY_TEXT = /^(?!["'`]|[A-Z_]+=)[!-~]+$/;
 export const isKeyText = (key: string): boolean => KEY_TEXT.test(key);
-export const NO_KEY_TEXT = "An API key has no spaces or special characters.";
+export const NO_KEY_TEXT =
+  "Paste the key alone, without its name or quotation marks. It has no spaces or special characters.";
 
 /** The one name that every screen shows. A name that is not in the table is put in words: "acme-cloud" is "Acme Cloud". */
 export const vendorLabel = (id = ""): string =>

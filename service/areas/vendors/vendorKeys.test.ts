@@ -17,10 +17,11 @@ test("vendor keys are only stored encrypted", async () => {
   expect((await browser.post("/v1/byok/validate", { vendor: "openai", key: "wrong" })).body.valid).toBe(
     false,
   );
-  expect((await browser.post("/v1/byok/validate", { vendor: "openai", key: `“${TEST_KEY}”` })).body).toEqual({
-    valid: false,
-    reason: expect.stringContaining("special characters"),
-  });
+  for (const key of [`“${TEST_KEY}”`, `"${TEST_KEY}"`, `OPENAI_API_KEY=${TEST_KEY}`])
+    expect((await browser.post("/v1/byok/validate", { vendor: "openai", key })).body).toEqual({
+      valid: false,
+      reason: expect.stringContaining("Paste the key alone"),
+    });
   const message = "Generative Language API has not been used in this project. Enable it.";
   scene.vendors.answerNext({ status: 403, body: { error: { message } } });
   expect((await browser.post("/v1/byok/validate", { vendor: "google", key: TEST_KEY })).body).toEqual({
