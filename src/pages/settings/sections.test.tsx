@@ -24,6 +24,7 @@ import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
 import { TelegramCard } from "./notifications/TelegramCard.tsx";
 import PrivacyPage from "./PrivacyPage.tsx";
 import StorageAdmin from "./StorageAdmin.tsx";
+import { StorageModeSection } from "./storage/StorageModeSection.tsx";
 import { SyncSettingsSection } from "./storage/SyncSettingsSection.tsx";
 import VendorPreferences from "./VendorPreferences.tsx";
 
@@ -204,6 +205,14 @@ test("a new API key is shown once, works, and ends when it is revoked", async ()
   await userEvent.click(within(screen.getByRole("alertdialog")).getByText("Revoke"));
   await screen.findByText("No keys yet.");
   expect(await status()).toBe(401);
+});
+
+test("with end-to-end encryption, nobody reads that Corvane can read the conversations", async () => {
+  await startTestService();
+  authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+  renderPage(<StorageModeSection />);
+  await screen.findByText(/Corvane cannot read these conversations/);
+  expect(screen.queryByText(/Corvane can read this content/)).toBeNull();
 });
 
 test("the storage wizard tests what was typed, and saves it trimmed", async () => {

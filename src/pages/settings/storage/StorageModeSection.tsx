@@ -1,6 +1,7 @@
 /** A summary of the account's default storage mode, which is changed on the Privacy page. */
 import { Link } from "react-router";
 import { LoadingState, Notice, useLoad } from "#ui/index.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { loadPreferences } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
 
@@ -9,6 +10,12 @@ const STORAGE_MODE_SUMMARIES = {
     title: "Smart (default)",
     description:
       "Encrypted at rest with a key Corvane holds. Not zero-knowledge: Corvane can read this content to build your context.",
+  },
+  /** Smart, in an account with end-to-end encryption. */
+  sealed: {
+    title: "Smart (default)",
+    description:
+      "Encrypted with your passphrase before it is saved: Corvane cannot read these conversations. It can read your memory, what agents and routines write, and conversations that were saved without end-to-end encryption.",
   },
   private: {
     title: "Private",
@@ -19,8 +26,9 @@ const STORAGE_MODE_SUMMARIES = {
 
 export function StorageModeSection() {
   const { data, error, loading } = useLoad(loadPreferences);
+  const smart = authStore(({ user }) => user?.encryption_mode === "private") ? "sealed" : "smart";
   const summary =
-    data && STORAGE_MODE_SUMMARIES[data.default_privacy_mode === "private" ? "private" : "smart"];
+    data && STORAGE_MODE_SUMMARIES[data.default_privacy_mode === "private" ? "private" : smart];
   return (
     <SettingsCard title="Storage mode">
       {loading && <LoadingState />}
