@@ -42,6 +42,11 @@ export const NOTIFICATION_KINDS = {
     description: "Somebody of your team has given you a task, or written about one of yours.",
     tier: "activity",
   },
+  team_taken_over: {
+    label: "Teams that you take over",
+    description: "The account of a team's owner was deleted, and the team is yours now.",
+    tier: "direct",
+  },
   submission_reviewed: {
     label: "Marketplace submissions",
     description: "An administrator has approved or rejected something that you submitted.",

@@ -8,6 +8,7 @@ import { confirmRemoval, openControl, sendCommand } from "./control.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createLostFactor } from "./services/auth/lostFactor.ts";
 import { createDeparture } from "./services/departure.ts";
+import { createNotifications } from "./services/notifications/notifications.ts";
 import { createAccountPeople } from "./services/people.ts";
 import { newProof, register, startTestCloud, WEB } from "./testing/testCloud.ts";
 
@@ -102,6 +103,9 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
     '"Farm [2J", with its locked settings, now belongs to ben@example.org.',
     "A whiteboard now belongs to ben@example.org.",
     "What they have written in rooms, tasks and groups, and into teams' memory and instructions, stays there without their name.",
+  ]);
+  expect(cloud.use(createNotifications).list(ben.id, 1)).toMatchObject([
+    { title: "The team “Farm [2J” is yours now" },
   ]);
   expect((await ada.get("/v1/auth/me")).status).toBe(401);
   const { email } = ada;

@@ -1,7 +1,7 @@
 /** Ends an account: for the user who deletes it, and for the operator, who removes somebody and is told what that did. */
 import { pluralize } from "#common/text.ts";
 import type { VendorId } from "#common/vendors.ts";
-import { isDiskFull, messageOf } from "#node/errors.ts";
+import { isDiskFull, messageOf, noteUse } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../context.ts";
 import { isPublicOrigin } from "../deployment.ts";
@@ -12,6 +12,8 @@ import { createFirstAccount } from "./auth/firstAccount.ts";
 import { createBucketCopies } from "./buckets/copies.ts";
 import { createConversations } from "./conversations/conversations.ts";
 import { createErasure } from "./erasure.ts";
+import { createNotifications } from "./notifications/notifications.ts";
+import { plainWords } from "./plainWords.ts";
 import { createRemovedAccounts, REMOVED_FILE } from "./removedAccounts.ts";
 import { createScheduler } from "./scheduler.ts";
 
@@ -41,6 +43,8 @@ const INSTALLED = `SELECT slug AS id, group_concat(email, ', ') AS name
   FROM market_items JOIN market_installs ON item_key = key JOIN accounts ON accounts.id = market_installs.account_id
   WHERE market_items.account_id = $id AND accounts.id != $id GROUP BY slug`;
 
+const TEAMS = "SELECT id, name FROM spaces WHERE owner_id = ? AND team_type NOT NULL";
+
 type Owned = { id: string; name: string };
 
 export function createDeparture({ db, log, config, use, onClose }: ServiceContext) {
@@ -51,14 +55,29 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
     use(createConversations),
     use(createKeys),
   ];
-  const firstAccount = use(createFirstAccount);
+  const [firstAccount, notifications] = [use(createFirstAccount), use(createNotifications)];
   const count = (rows: string, accountId: string) =>
     db.prepare<[string], number>(`SELECT count(*) FROM ${rows}`).pluck().get(accountId) ?? 0;
+  const listOwned = (sql: string, accountId: string) => db.prepare<[string], Owned>(sql).all(accountId);
+
+  /** Whoever has a team now may not have asked for it, and without the keys that ended, nothing may answer there. */
+  function tellNewOwner({ id, name }: Owned, formerId: string): void {
+    const ownerId = db.prepare<[string], string>("SELECT owner_id FROM spaces WHERE id = ?").pluck().get(id);
+    if (!ownerId || ownerId === formerId) return;
+    notifications.notify(ownerId, {
+      kind: "team_taken_over",
+      title: `The team “${plainWords(name)}” is yours now`,
+      body: "The account of its owner was deleted, and the vendor keys that they had entered for the team with it. The team's tab Keys shows which are left.",
+      path: "/app/team",
+    });
+  }
 
   /** Resolves with the number of copies that could not be deleted, when nothing else is left of the account. */
   const finish = (accountId: string): Promise<number> =>
     bucketCopies.removeAll(accountId, async (copiesLeft) => {
+      const teams = listOwned(TEAMS, accountId);
       await removal.removeAccount(accountId);
+      for (const team of teams) noteUse(() => tellNewOwner(team, accountId));
       await erasure.eraseDeleted();
       // Of the last account. The link at the start is only printed while there is none.
       const path = firstAccount.findPath();
@@ -78,7 +97,6 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
     return { conversationCount, finished: finish(account.id) };
   }
 
-  const listOwned = (sql: string, accountId: string) => db.prepare<[string], Owned>(sql).all(accountId);
   /** Says for each thing who has it now. What nobody else had a part in has gone. */
   function tellHeirs(owned: readonly Owned[], table: "spaces" | "whiteboards", column: string): string[] {
     const selectHeir = db
