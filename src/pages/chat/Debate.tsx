@@ -7,7 +7,7 @@ import { notifyToast } from "../../lib/toastBus.ts";
 import { listUsableModels, runDebate } from "./research/api.ts";
 import { DebateResultView } from "./research/debate/DebateResultView.tsx";
 import { DebateSettingsForm } from "./research/debate/DebateSettingsForm.tsx";
-import { buildDebateRequest, DEFAULT_DEBATE_SETTINGS } from "./research/debate/settings.ts";
+import { buildDebateRequest, countAnswers, DEFAULT_DEBATE_SETTINGS } from "./research/debate/settings.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { RunFailure } from "./research/RunFailure.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
@@ -79,6 +79,9 @@ export default function Debate() {
           onChange={(event) => setQuestion(event.target.value)}
           onKeyDown={sendOnEnter(() => start())}
         />
+        <p className="note">
+          Estimated cost: up to <span className="cost">~{countAnswers(settings)}× a single call</span>
+        </p>
         <div className="row">
           <Button
             variant="send"

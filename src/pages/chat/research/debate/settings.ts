@@ -1,5 +1,6 @@
 /** What the user can set for a debate, and the request that follows from it. */
 import { readAmount } from "#common/amounts.ts";
+import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import type { DebateRequest } from "../api.ts";
 
 export const CONTEXT_LAYERS = [
@@ -43,6 +44,18 @@ export const DEFAULT_DEBATE_SETTINGS: DebateSettings = {
   requiredModels: [],
   forbiddenModels: [],
 };
+
+/** The answers that a debate may ask for: those of all participants in each round, and the verdict. */
+export function countAnswers(settings: DebateSettings): number {
+  const { strategy, maxRounds, participants, requiredModels } = settings;
+  const wanted = Math.max(USUAL_PARTICIPANTS, Number(settings.participantsMin), requiredModels.length);
+  const seats = {
+    auto: Math.min(wanted, Number(settings.participantsMax) || wanted),
+    policy: USUAL_PARTICIPANTS,
+    manual: Math.max(participants.length, 2),
+  };
+  return seats[strategy] * maxRounds[strategy] + 1;
+}
 
 export function buildDebateRequest(
   question: string,
