@@ -42,6 +42,8 @@ export default function SharedConversations() {
   const selection = useSelection();
   const [single, batch] = [useAction(), useAction()];
   const selectedCount = selection.ids.size;
+  const listed = new Set(shares.data?.map(({ id }) => id));
+  const hiddenCount = [...selection.ids].filter((id) => !listed.has(id)).length;
   const error = single.error || batch.error;
 
   const revokeOne = (id: string) =>
@@ -83,7 +85,10 @@ export default function SharedConversations() {
           </Button>
           {selectedCount > 0 && (
             <>
-              <span className="note">{selectedCount} selected</span>
+              <span className="note">
+                {selectedCount} selected
+                {hiddenCount > 0 && `, ${hiddenCount} of them hidden by the filter`}
+              </span>
               <Button small variant="quiet" onClick={() => selection.replace([])}>
                 Clear
               </Button>

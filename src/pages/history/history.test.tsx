@@ -870,7 +870,7 @@ it("shared content becomes a memory, after a private chat, too", async () => {
   expect((await service.account.get("/v1/tesk/memory")).body.memories).toMatchObject([{ summary: "Tides" }]);
 });
 
-it("shares that a filter hides stay selected and are revoked with the others", async () => {
+it("shares that a filter hides stay selected, are counted, and are revoked with the others", async () => {
   const { account, cloud } = service;
   await uploadConversation(account, { id: "a" });
   for (const mode of ["copy", "link"])
@@ -878,6 +878,7 @@ it("shares that a filter hides stay selected and are revoked with the others", a
   renderPage(<SharedConversations />);
   await press("Select all");
   await userEvent.selectOptions(screen.getByLabelText("Filter by share mode"), "Link");
+  await screen.findByText("2 selected, 1 of them hidden by the filter");
   await press("Revoke 2");
   await screen.findByText("No active shares");
   expect((await account.get("/v1/shares")).body.shares).toEqual([]);
