@@ -10,7 +10,8 @@ import { useModelCatalog } from "./useModelCatalog.ts";
 import "./models.css";
 
 interface ModelSwitcherInput {
-  onActiveChange(model: CatalogModel | null): void;
+  /** `isServices` while nobody is connected here, so that the account's service answers, with one model. */
+  onActiveChange(model: CatalogModel | null, isServices: boolean): void;
   /** Each rise opens the library. */
   openSignal?: number;
   isPrivate: boolean;
@@ -44,12 +45,13 @@ export function ModelSwitcher({
   const search = useRef<HTMLInputElement>(null);
   const { active, automatic, catalog, loading, load } = models;
   const answering = active ?? automatic;
+  const isServices = catalog !== null && !catalog.automatic;
   const unnamed = automatic ? "Automatic" : loading ? "Loading models" : "Choose model";
   const name = active?.displayName ?? unnamed;
 
   const report = useRef(onActiveChange);
   report.current = onActiveChange;
-  useEffect(() => report.current(answering), [answering]);
+  useEffect(() => report.current(answering, isServices), [answering, isServices]);
   // Favourites and the chain may have been changed on another device.
   useEffect(() => {
     if (open) void load();

@@ -25,6 +25,7 @@ const allButSingle = (reason: string) =>
   Object.fromEntries(CHAT_STRATEGIES.filter(({ id }) => id !== "single").map(({ id }) => [id, reason]));
 const NEEDS_ACCOUNT = allButSingle("Sign in to Corvane to use this");
 const NOT_IN_PRIVATE = allButSingle("Private mode asks one model. Switch to Smart to use this");
+const NEEDS_VENDOR = allButSingle("Needs a vendor that is connected here");
 
 export function ChatControlStrip() {
   const workbench = useWorkbench();
@@ -39,6 +40,7 @@ export function ChatControlStrip() {
   const keptModel = useKeptModel(workbench.draft);
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
+  const [isServices, setIsServices] = useState(false);
   const buttons = {
     mode: useRef<HTMLButtonElement>(null),
     strategy: useRef<HTMLButtonElement>(null),
@@ -88,7 +90,10 @@ export function ChatControlStrip() {
         localModel={localModel}
         keptModel={keptModel}
         onPick={() => workbench.draft.store.setState({ keptModel: undefined })}
-        onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
+        onActiveChange={(activeModel, byService) => {
+          workbench.store.setState({ activeModel });
+          setIsServices(byService);
+        }}
       />
       <ControlStripPill
         name="strategy"
@@ -96,7 +101,12 @@ export function ChatControlStrip() {
         options={CHAT_STRATEGIES}
         value={strategy}
         onChange={(next) => workbench.store.setState({ strategy: next })}
-        disabledReasons={anonymous ? NEEDS_ACCOUNT : mode === "private" ? NOT_IN_PRIVATE : {}}
+        disabledReasons={
+          (anonymous && NEEDS_ACCOUNT) ||
+          (mode === "private" && NOT_IN_PRIVATE) ||
+          (isServices && NEEDS_VENDOR) ||
+          {}
+        }
         footnote={shared && `Shared settings: ${sharedSettingsText(shared)}`}
         buttonRef={buttons.strategy}
         {...item("strategy")}
