@@ -326,6 +326,8 @@ test("two devices at rest send each other a hash, and name their entries once on
   // Its id stays on one of them alone.
   network.setOnline(laptop.id, false);
   await desk.vaultStore.addBundle(vaultId, conversation("removed"));
+  const backup = `${desk.dir}/backup.json`;
+  await desk.vaultStore.exportVault(vaultId, "encrypted", backup);
   await desk.vaultStore.removeBundles(vaultId, () => true);
   network.setOnline(laptop.id, true);
   await desk.vaultStore.addBundle(vaultId, conversation("first"));
@@ -337,9 +339,13 @@ test("two devices at rest send each other a hash, and name their entries once on
     await new Promise((resolve) => setTimeout(resolve, 50));
     return network.packets.slice(before).filter((packet) => packet.includes("sync-digest")).length;
   }).toBe(0);
+  // What a backup brings back has the id that it had before.
+  await desk.vaultStore.restoreExport(backup, () => Promise.reject(new Error("not needed here")));
+  await desk.engine.syncNow();
+  await settled(() => ids(laptop, vaultId)).toEqual(["first", "removed"]);
   await laptop.vaultStore.addBundle(vaultId, conversation("second"));
   await desk.engine.syncNow();
-  await settled(() => ids(desk, vaultId)).toEqual(["first", "second"]);
+  await settled(() => ids(desk, vaultId)).toEqual(["first", "removed", "second"]);
 });
 
 test("what a device says of itself while a delta is on its way to it counts, unless it is the same", async () => {

@@ -70,6 +70,14 @@ const isSame = (one: VaultDigest, other: VaultDigest) =>
 const hasSameControl = (one: VaultDigest, other: VaultDigest) =>
   JSON.stringify(controlOf(one)) === JSON.stringify(controlOf(other));
 
+/**
+ * How two devices stand. Their hashes can differ for good: what was removed on one device before the other has heard
+ * of it keeps its id there. A restored backup brings it back under that id, which no hash tells: so what was removed
+ * here counts, too.
+ */
+const restOf = (own: VaultDigest, theirHash: string) =>
+  sha256Hex(JSON.stringify([hashOf(own), theirHash, own.emptiedIds]));
+
 export function createReplicator({
   vaultStore,
   transport,
@@ -87,11 +95,8 @@ export function createReplicator({
    */
   const sending = new Map<string, { next: VaultDigest | undefined }>();
   const levels = new Map<string, boolean>();
-  /**
-   * What both sides said when neither lacked anything. Their hashes can differ for good: what was removed on one device
-   * before the other has heard of it keeps its id there.
-   */
-  const restingHashes = new Map<string, string>();
+  /** How both sides stood when neither lacked anything. */
+  const rests = new Map<string, string>();
   const hashReaders = new Set<string>();
   const levelKey = (deviceId: string, vaultId: string) => `${deviceId}:${vaultId}`;
 
@@ -101,8 +106,8 @@ export function createReplicator({
     const key = levelKey(from, vaultId);
     const wasLevel = levels.get(key);
     levels.set(key, isLevel);
-    if (isLevel && hasSameControl(own, theirs)) restingHashes.set(key, `${hashOf(own)} ${hashOf(theirs)}`);
-    else restingHashes.delete(key);
+    if (isLevel && hasSameControl(own, theirs)) rests.set(key, restOf(own, hashOf(theirs)));
+    else rests.delete(key);
     if (isLevel !== wasLevel) onLevelChanged();
   }
 
@@ -199,8 +204,8 @@ export function createReplicator({
 
     if (message.type === "sync-hash") {
       const { hash, reply } = message.body as HashBody;
-      const own = hashOf(await vaultStore.digest(vaultId));
-      const isAtRest = hash === own || restingHashes.get(levelKey(from, vaultId)) === `${own} ${hash}`;
+      const own = await vaultStore.digest(vaultId);
+      const isAtRest = hash === hashOf(own) || rests.get(levelKey(from, vaultId)) === restOf(own, hash);
       if (!isAtRest) await sendDigest(from, vaultId, true);
       else if (reply === true) await sendHash(from, vaultId, false);
       return;
