@@ -193,16 +193,21 @@ test("a list that could not be loaded is not called empty", async () => {
   await screen.findByText("No routines yet.");
 });
 
-test("runs that could not be loaded are not called none, and “Try again” loads them", async () => {
+test("one routine's runs that could not be loaded are not called none, and “Try again” loads them", async () => {
   let isAway = true;
   const { user } = open({
     "routines.history": ({ id }) => {
-      if (isAway) throw new Error("The service of your account can't be reached.");
+      if (isAway && id === "site-diary") throw new Error("The service of your account can't be reached.");
       return { id, runs: [] };
     },
   });
-  const again = await screen.findByRole("button", { name: "Try again" });
+  await screen.findByRole("button", { name: "Try again" });
   expect(screen.queryByText("No runs recorded yet.")).toBeNull();
+  await user.click(screen.getByRole("button", { name: /^Timber prices/ }));
+  await screen.findByText("No runs recorded yet.");
+  expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
+  await user.click(screen.getByRole("button", { name: /^Site diary/ }));
+  const again = await screen.findByRole("button", { name: "Try again" });
   isAway = false;
   await user.click(again);
   await screen.findByText("No runs recorded yet.");

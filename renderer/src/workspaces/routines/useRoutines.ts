@@ -94,7 +94,12 @@ export function useRoutines() {
     running,
     error,
     load,
-    select: setSelected,
+    select(routine: Routine): void {
+      // What has failed with the one before is no word about this one.
+      setError("");
+      setSelected(routine);
+      setReadings((count) => count + 1);
+    },
 
     toggle: ({ id, enabled }: Routine) =>
       void run("toggle", async () => {
