@@ -10,7 +10,6 @@
  * New texts come in by themselves (`textIndex.ts`).
  */
 
-import { sumBy } from "#common/figures.ts";
 import type { Passage } from "#node/recall/choosePassages.ts";
 import {
   asksForMedicine,
@@ -267,7 +266,11 @@ export function createRecall({ db, now, use }: ServiceContext) {
 
     /** Fills the room with the best of these passages. */
     return async function quote(some: readonly Passage[], characters: number): Promise<Recalled[]> {
-      const found = some.map((passage) => ({ id: idOf(passage), at: passage.at }));
+      const found = some.map((passage) => ({
+        id: idOf(passage),
+        at: passage.at,
+        isVital: passage.isVital && kindOf(passage) === "conversation",
+      }));
       for (;;) {
         await yieldIfDue();
         const unread: string[] = [];
@@ -380,11 +383,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
         if (!isVital) places--;
         chosen.push(...(await quote(own, MEMORY_CHARACTERS)));
       }
-      // Allergies and medicines have room of their own: a vegan's recipes all tell of a diet, and would leave none for the one
-      // that is asked for.
-      const vital = others.filter((one) => one.isVital && kindOf(one) === "conversation");
-      const ownRoom = sumBy(await quote(vital, characters), ({ text }) => text.length);
-      return [...chosen, ...(await quote(others, characters + ownRoom))];
+      return [...chosen, ...(await quote(others, characters))];
     },
 
     /** The ids of the newest memories that tell of the user, without what is sensitive. */
