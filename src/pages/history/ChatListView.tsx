@@ -108,7 +108,8 @@ export default function ChatListView() {
   const [shown, setShown] = useState({ request: list.request, rows: ROWS_AT_ONCE });
   if (shown.request !== list.request) {
     setShown({ request: list.request, rows: ROWS_AT_ONCE });
-    deletion.clearError();
+    // The first list leaves what a deletion that ended behind another page has to say.
+    if (shown.request) deletion.clearError();
   }
 
   const { progress } = list;

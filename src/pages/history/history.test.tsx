@@ -33,6 +33,7 @@ import ConversationView from "./ConversationView.tsx";
 import Import from "./Import.tsx";
 import { importCommand } from "./import/LocalFolderImport.tsx";
 import { searchContent } from "./list/contentSearch.ts";
+import { deletionStore } from "./list/deletionRun.ts";
 import { buildHistoryQuery, DEFAULT_FILTERS } from "./list/filters.ts";
 import Projects from "./Projects.tsx";
 import SharedConversations from "./SharedConversations.tsx";
@@ -170,6 +171,22 @@ describe("the list", () => {
     await screen.findByText("Forget what was learned from them, too?");
     await press("Keep");
     await screen.findByText("Nothing here yet.");
+  });
+
+  it("tells whoever comes back after the end of a deletion what could not be deleted", async () => {
+    service.fail("DELETE /v1/threads");
+    const letGo = service.hold("DELETE /v1/threads");
+    const { unmount } = renderPage(<ChatListView />);
+    await userEvent.click(await screen.findByLabelText("Select all filtered conversations"));
+    await press("Delete selected (3)");
+    await userEvent.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
+    await screen.findByText("Deleting 3…");
+    unmount();
+    letGo();
+    await waitFor(() => expect(deletionStore.getState().end).toBeDefined());
+    renderPage(<ChatListView />);
+    await screen.findByRole("button", { name: "Delete selected (3)" });
+    screen.getByText(/Delete result: 3 conversations could not be deleted/);
   });
 
   it("asks whether memory shall forget what it learned from a deleted conversation", async () => {
