@@ -505,7 +505,8 @@ test("what is typed while a task is being saved stays, and is saved by the next 
 
 test("a cycle's save keeps the type, its other date, and what is typed meanwhile", async () => {
   const { account, item, hold } = await startWithTask();
-  renderPage(<WorkInsights />, { at: `/${item.project_id}`, path: ":projectId" });
+  const open = () => renderPage(<WorkInsights />, { at: `/${item.project_id}`, path: ":projectId" });
+  const { unmount } = open();
   const name = await screen.findByLabelText("Name");
   await userEvent.selectOptions(screen.getByLabelText("Type"), "Cycle");
   await userEvent.type(name, "Tide");
@@ -526,6 +527,11 @@ test("a cycle's save keeps the type, its other date, and what is typed meanwhile
   expect((await account.get(path)).body.milestones).toMatchObject([
     { kind: "cycle", starts_at: "2031-05-01T00:00:00.000Z", due_at: "2031-05-05T00:00:00.000Z" },
   ]);
+
+  await userEvent.type(name, "!");
+  unmount();
+  open();
+  expect(await screen.findByLabelText("Type")).toHaveProperty("value", "cycle");
 });
 
 test("a new connection's tool stays chosen for the next one, and a failed import says why", async () => {

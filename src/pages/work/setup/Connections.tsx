@@ -40,7 +40,7 @@ interface ConnectionFormProps {
 }
 
 function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFormProps) {
-  // The tool stays chosen after a connection was added, for the next one.
+  // The tool stays chosen after a connection was added, for the next one, whose draft names it.
   const [initial, setInitial] = useState(NEW_CONNECTION);
   const [draft, change, removeSent] = useFormDraft(`connection:${projectId}`, initial);
   const { provider, config, tokenName } = draft;
@@ -76,7 +76,7 @@ function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFo
             key={key}
             label={label}
             value={config[key] ?? ""}
-            onChange={(event) => change({ config: { ...config, [key]: event.target.value } })}
+            onChange={(event) => change({ provider, config: { ...config, [key]: event.target.value } })}
           />
         ))}
       </div>
@@ -85,7 +85,7 @@ function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFo
         maxLength={30}
         placeholder="TEAM_GITHUB"
         value={tokenName}
-        onChange={(event) => change({ tokenName: event.target.value.toUpperCase() })}
+        onChange={(event) => change({ provider, tokenName: event.target.value.toUpperCase() })}
       />
       <Button type="submit" disabled={!tokenName.trim() || fields.some(([key]) => !config[key]?.trim())}>
         Add connection

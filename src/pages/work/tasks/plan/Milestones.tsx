@@ -24,7 +24,7 @@ interface MilestonesProps {
 }
 
 function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
-  // The type stays after a save, for the next one.
+  // The type stays after a save, for the next one, whose draft names it.
   const [initial, setInitial] = useState(EMPTY_FIELDS);
   const [fields, change, removeSent] = useFormDraft(`milestone:${projectId}`, initial);
   const saving = useAction(
@@ -32,7 +32,8 @@ function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
   );
   const bind = (key: "name" | "starts" | "due") => ({
     value: fields[key],
-    onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [key]: event.target.value }),
+    onChange: (event: ChangeEvent<HTMLInputElement>) =>
+      change({ kind: fields.kind, [key]: event.target.value }),
   });
   const save = () =>
     saving.run(async () => {
