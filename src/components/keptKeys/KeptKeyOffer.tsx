@@ -8,7 +8,8 @@ import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Notice, useLoad } from "#ui/index.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
-import { loadKeptKeys } from "../../lib/vault/ownKeys.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { KEPT_KEYS_CHANGED, loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { KEPT_KEY_TITLE, KeptKeyNote, KeptKeySwitch } from "./KeptKeySwitch.tsx";
 
 const call = clientFor<typeof vendorKeysApi>();
@@ -27,6 +28,8 @@ interface KeptKeyOfferProps {
 
 export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
   const { data, reload } = useLoad(loadOffer);
+  // A page may have another offer, with a switch for the same key.
+  useWindowEvent(KEPT_KEYS_CHANGED, reload);
   const [choice, setChoice] = useState<readonly string[]>();
   if (!data) return null;
   const vendors = models.map((model) => model?.split(":")[0]);
@@ -40,10 +43,6 @@ export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
   const title = isAnswered
     ? `${what} gets answers from the vendors that are switched on.`
     : `${what} will get no answer while you are away.`;
-  const keepChoice = () => {
-    setChoice(offered);
-    return reload();
-  };
   return (
     <Notice kind={isAnswered ? "info" : "warning"} role="status" title={title}>
       {offered.length === 0 ? (
@@ -60,7 +59,7 @@ export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
                 vendor={vendor}
                 title={vendorLabel(vendor)}
                 isKept={data.kept.includes(vendor)}
-                onChanged={keepChoice}
+                onChanged={() => setChoice(offered)}
               />
             ))}
           </fieldset>

@@ -1,4 +1,4 @@
-import { screen, within } from "@testing-library/react";
+import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -35,4 +35,22 @@ test("one after the other, several vendors can be chosen", async () => {
     await screen.findByRole("switch", { name, checked: true });
   }
   expect(screen.queryByText("A program will get no answer while you are away.")).toBeNull();
+});
+
+test("what is switched on in one offer holds in the page's others, too", async () => {
+  const { account } = await startTestService();
+  const { encKey, vendorKey } = await testKeys();
+  setEncryptionKey(encKey);
+  await account.post("/v1/byok/openai", vendorKey);
+  renderPage(
+    <>
+      <KeptKeyOffer what="A program" />
+      <KeptKeyOffer what="OpenAI's" models={["openai:gpt-5.4"]} />
+    </>,
+  );
+  await screen.findByText("A program will get no answer while you are away.");
+  await screen.findByText("OpenAI's will get no answer while you are away.");
+  const [first] = screen.getAllByRole("switch", { name: "OpenAI" });
+  await userEvent.click(first as HTMLElement);
+  await waitFor(() => expect(screen.queryByText(/will get no answer/)).toBeNull());
 });

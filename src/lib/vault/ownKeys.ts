@@ -30,6 +30,10 @@ export function withOwnKeys<Client extends (...given: never[]) => Promise<unknow
   return Object.assign(send, client);
 }
 
+/** The service keeps one key more, or one less. */
+export const KEPT_KEYS_CHANGED = "dw:kept-keys-updated";
+const announceKept = () => window.dispatchEvent(new Event(KEPT_KEYS_CHANGED));
+
 export const loadKeptKeys = (): Promise<KeptVendorKeys> => call("GET /v1/byok/kept");
 
 export async function keepVendorKey(vendor: string): Promise<void> {
@@ -39,7 +43,10 @@ export async function keepVendorKey(vendor: string): Promise<void> {
       "This browser can't open that key. Enter it again under Settings, Models and connections.",
     );
   await call("PUT /v1/byok/:vendor/kept", { params: { vendor }, body: key });
+  announceKept();
 }
 
-export const releaseVendorKey = (vendor: string) =>
-  call("DELETE /v1/byok/:vendor/kept", { params: { vendor } });
+export async function releaseVendorKey(vendor: string): Promise<void> {
+  await call("DELETE /v1/byok/:vendor/kept", { params: { vendor } });
+  announceKept();
+}
