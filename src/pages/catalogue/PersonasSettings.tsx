@@ -30,12 +30,15 @@ export default function PersonasSettings() {
   const [dialog, setDialog] = useState<{ persona?: Persona }>();
   const [confirmingId, setConfirmingId] = useState<string>();
   const [deletingIds, setDeletingIds] = useState<readonly string[]>([]);
+  const usesOf = (id: string) => describeUses({ id, kind: "persona" }, playbooks.data);
+  /** It names playbooks, which takes longer to read: such a question waits for its answer. */
+  const isLongQuestion = confirmingId !== undefined && usesOf(confirmingId) !== "";
 
   useEffect(() => {
-    if (confirmingId === undefined) return;
+    if (confirmingId === undefined || isLongQuestion) return;
     const timer = setTimeout(() => setConfirmingId(undefined), CONFIRM_MS);
     return () => clearTimeout(timer);
-  }, [confirmingId]);
+  }, [confirmingId, isLongQuestion]);
 
   function changeList(change: (personas: Persona[]) => Persona[]): void {
     list.setData((shown) => ({ ...shown, personas: change(shown.personas) }));
@@ -86,7 +89,7 @@ export default function PersonasSettings() {
           persona={persona}
           isActive={persona.id === activeId}
           canEdit={!persona.is_system}
-          uses={describeUses({ id: persona.id, kind: "persona" }, playbooks.data)}
+          uses={usesOf(persona.id)}
           deleting={deletingIds.includes(persona.id)}
           confirmingDelete={confirmingId === persona.id}
           onRequestDelete={() => setConfirmingId(persona.id)}
