@@ -49,6 +49,12 @@ export function AppShell() {
   );
 }
 
+/** Of the copies in this browser. A phone has some too, whose menu with the newest chats may stay closed. */
+const followDeletions = () =>
+  void import("../../lib/history/followDeletions.ts")
+    .then((history) => history.followDeletions())
+    .catch(() => {});
+
 function Frame({ pathname, children }: { pathname: string; children: ReactNode }) {
   const accountId = authStore((state) => state.user?.id ?? "");
   const [inbox] = useState(createInbox);
@@ -64,9 +70,13 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
   const usesDrawer = isMobile || (isNarrow && isChatPage && (inspectorOpen || offersRunSettings));
   useWindowEvent("dw:toggle-run-settings", toggleRunSettings);
   useEffect(() => void projectsStore.getState().load(), []);
+  useEffect(() => {
+    if (accountId) followDeletions();
+  }, [accountId]);
   useWindowEvent("online", () => {
     void projectsStore.getState().load();
     if (personaStore.getState().status === "error") void personaStore.getState().hydrate();
+    followDeletions();
   });
 
   return (

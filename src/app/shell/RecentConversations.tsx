@@ -23,11 +23,7 @@ export function RecentConversations({ onNavigate }: { onNavigate(): void }) {
   // Without a connection the latest conversations open all the same. What is said here is kept as it is saved.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the list is there
   useEffect(() => {
-    if (!isLoaded || !isOnline()) return;
-    void keepConversations(conversations, fetchForLater).catch(() => {});
-    void import("../../lib/history/followDeletions.ts")
-      .then(({ followDeletions }) => followDeletions())
-      .catch(() => {});
+    if (isLoaded && isOnline()) void keepConversations(conversations, fetchForLater).catch(() => {});
   }, [isLoaded]);
   useWindowEvent(CONVERSATIONS_CHANGED, reload);
   useWindowEvent(ENCRYPTION_KEY_CHANGED, reload);
