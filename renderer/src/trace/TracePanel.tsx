@@ -154,7 +154,9 @@ function Answer({ trace }: { trace: AnswerTrace }) {
         <div className="trace-verification">
           <span className="note">Verification</span>
           <strong>
-            {verification.verdict} · {verification.score}/100
+            {verification.verdict === "unknown"
+              ? "not verified"
+              : `${verification.verdict} · ${verification.score}/100`}
           </strong>
           <small>
             {verification.level}

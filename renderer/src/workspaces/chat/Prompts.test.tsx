@@ -166,6 +166,10 @@ test("whoever has an account is also led to the models that its service may have
 test.each([
   [{ mode: "single" }, /^Only this model was asked\. “Best of several” needs a vendor/],
   [{ mode: "council", isLone: true }, /^This is one model's answer alone/],
+  [
+    { verification: { level: "full", verdict: "unknown", score: 0, autoUpgraded: false, flags: [] } },
+    /gave no verdict\.$/,
+  ],
 ])("whoever wanted several models and a check, and got one answer, reads so: %j", async (reply, text) => {
   vi.stubGlobal(
     "ResizeObserver",
@@ -177,7 +181,7 @@ test.each([
   const sample = sampleAnswers()["chat.send"];
   const { workbench } = startWorkbench({
     "chat.send": async (turn) =>
-      ({ ...((await sample?.(turn)) as object), ...reply, verification: undefined }) as never,
+      ({ ...((await sample?.(turn)) as object), verification: undefined, ...reply }) as never,
   });
   workbench.changeMode("smart");
   workbench.store.setState({ strategy: "council", verifyLevel: "full" });

@@ -45,7 +45,7 @@ export interface ThreadEntry {
     wanted?: ChatStrategy | undefined;
     /** Several models were to answer, and no other one has added to this answer. */
     isLone?: boolean | undefined;
-    /** It was to be reviewed, which the account's service does not do for the window. */
+    /** It was to be reviewed, and nobody has done so. */
     isUnreviewed?: boolean;
   };
 }

@@ -195,7 +195,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         turnId,
       });
       const wanted = reply.mode === "single" && strategy !== "single" ? strategy : undefined;
-      const isUnreviewed = verifyLevel === "full" && !reply.verification;
+      const isUnreviewed = verifyLevel === "full" && (reply.verification?.verdict ?? "unknown") === "unknown";
       say(reply.content, { ...reply, expectedHigh, wanted, isUnreviewed });
     };
   }

@@ -217,7 +217,10 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       )}
       {meta?.isUnreviewed && !brokenOff && (
         <p className="note thread__aside">
-          This answer was not verified. “Full” needs a vendor that is connected here.
+          This answer was not verified.{" "}
+          {meta.verification
+            ? "The model that was to check it gave no verdict."
+            : "“Full” needs a vendor that is connected here."}
         </p>
       )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
