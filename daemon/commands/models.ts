@@ -30,7 +30,11 @@ export const models = (({ choices, choicesSync, connections, sharedSettings, pri
         (asksAccount && connected.every((connection) => connection.vendor === "ollama")) ||
         connected.some((connection) => connection.vendor === vendor);
       return {
-        models: choices.models().map((model) => (mayAnswer(model) ? model : { ...model, needsKey: true })),
+        models: choices.models().map((model) => ({
+          ...model,
+          ...(!mayAnswer(model) && { needsKey: true }),
+          ...(choices.isForbidden(model) && { blocked: true }),
+        })),
         ...(automatic && {
           automatic: { vendor: automatic.connection.vendor, modelId: automatic.modelId },
         }),

@@ -9,7 +9,7 @@ import { isVendorId, VENDOR_IDS, type VendorId, vendorLabel } from "#common/vend
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates, modelOf } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
-import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
+import { findBlockedMaker, isBlockedModel } from "#node/vendors/blockedMakers.ts";
 import {
   type CatalogueModel,
   costOf,
@@ -165,6 +165,7 @@ export function createChoices(options: {
     known,
     picked,
     models,
+    isForbidden: (model: ModelRef): boolean => isBlockedModel(model, account.inForce().blocked_vendors),
     /** Whether earlier chats may go along with a question. */
     drawsOnHistory: (): boolean => !account.inForce().keeps_history_out,
     labelled: ({ vendor, modelId }: ModelRef) => ({

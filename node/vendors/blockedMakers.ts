@@ -29,6 +29,13 @@ export function findBlockedMaker(
     .find((id) => ROUTED[id] && (maker === ROUTED[id] || maker === "openrouter"));
 }
 
+/** Whether one of these vendors would get a question to the model, be it through the router. */
+export const isBlockedModel = (
+  { vendor, modelId }: Pick<VendorConnection, "vendor"> & { readonly modelId: string },
+  blockedMakers: readonly string[] = [],
+): boolean =>
+  blockedMakers.includes(vendor) || findBlockedMaker({ vendor, blockedMakers }, modelId) !== undefined;
+
 /** Keeps the router from asking a blocked vendor for another one's model: Google's cloud has Anthropic's too. */
 export function writeRouting({ vendor, blockedMakers = [] }: Reached): { provider?: { ignore: string[] } } {
   if (vendor !== "openrouter" || blockedMakers.length === 0) return {};

@@ -59,7 +59,10 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
   const { ada, vendorAfter } = await startWithTwoVendors();
   expect(await vendorAfter({ blocked_vendors: ["openai"] })).toBe("google");
   expect(await vendorAfter({ blocked_vendors: ["google"] })).toBe("openai");
-  expect((await modelsOf(ada).list()).automatic?.vendor).toBe("openai");
+  const { automatic, models } = await modelsOf(ada).list();
+  expect(automatic?.vendor).toBe("openai");
+  const isOffered = (wanted: string) => models.some(({ vendor, blocked }) => vendor === wanted && !blocked);
+  expect(["google", "openai"].filter(isOffered)).toEqual(["openai"]);
   expect(await vendorAfter({ blocked_vendors: [], vendor_daily_usd: { openai: 0.000001 } })).toBe("google");
   const asked = ada.daemon.questions.length;
   await expect(vendorAfter({ blocked_vendors: ["google"] })).rejects.toThrow("OpenAI and Google");

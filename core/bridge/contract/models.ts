@@ -13,6 +13,8 @@ const catalogueModel = object({
   further: optional(boolean()),
   /** Its vendor is not connected. */
   needsKey: optional(boolean()),
+  /** The account blocks its vendor. Private mode may ask it all the same. */
+  blocked: optional(boolean()),
   deprecated: boolean(),
   contextWindow: optional(number()),
   capabilities: array(text()),

@@ -1,7 +1,7 @@
 /** The models that can be chosen, with what each takes and whether the service has a key for it. */
 import { modelsApi, type OfferedModel } from "#common/api/models.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
-import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
+import { isBlockedModel } from "#node/vendors/blockedMakers.ts";
 import { type Capability, REASONING_EFFORTS, supports } from "#node/vendors/capabilities.ts";
 import { type CatalogueModel, listModelsOf, type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { describeFailure, NO_APPLICATION_KEY } from "../../../dialectErrors.ts";
@@ -90,9 +90,7 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
         local === true ||
         (sharedVendors.includes(vendor) && (!further || free)) ||
         teamKeys.some((key) => key.vendor === vendor);
-      const { blocked_vendors: blockedMakers = [] } = account ? preferences.get(account.id) : {};
-      const isBlocked = ({ vendor, modelId }: CatalogueModel) =>
-        blockedMakers.includes(vendor) || findBlockedMaker({ vendor, blockedMakers }, modelId) !== undefined;
+      const { blocked_vendors: blocked = [] } = account ? preferences.get(account.id) : {};
       const connections = VENDOR_IDS.map((vendor) => keys.find((key) => key.vendor === vendor) ?? { vendor });
       const offered = connections.flatMap((connection) =>
         listModelsOf(connection).map((model) => ({ ...model, reached: refer(connection, model.modelId) })),
@@ -110,7 +108,7 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
             needsNoKey(model),
             keys.some(({ vendor }) => vendor === model.vendor) || sharedVendors.includes(model.vendor),
           ),
-          ...(isBlocked(model) && { blocked: true }),
+          ...(isBlockedModel(model, blocked) && { blocked: true }),
           latency_ms: times?.get(pinOf(model)) ?? null,
         })),
         has_shared_key: sharedVendors.length > 0,

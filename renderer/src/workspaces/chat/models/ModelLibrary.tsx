@@ -60,16 +60,19 @@ function AutomaticCard({ models }: { models: ModelCatalogState }) {
 }
 
 export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) {
-  const { catalog, loading, error } = models;
+  const { catalog, loading, error, isPrivate } = models;
   const [query, setQuery] = useState("");
   const [vendor, setVendor] = useState("all");
+  const offered = useMemo(
+    () => (catalog?.models ?? []).filter(({ blocked }) => isPrivate || !blocked),
+    [catalog, isPrivate],
+  );
   const shown = useMemo(
-    () =>
-      catalog ? filterModelCatalog(catalog.models, { query, vendor, favorites: catalog.favorites }) : [],
-    [catalog, query, vendor],
+    () => filterModelCatalog(offered, { query, vendor, favorites: catalog?.favorites ?? [] }),
+    [catalog, offered, query, vendor],
   );
   useFoundNews(query, shown.length, "model");
-  const vendors = useMemo(() => vendorsOf(catalog?.models ?? []), [catalog]);
+  const vendors = useMemo(() => vendorsOf(offered), [offered]);
   const filters = [
     ["all", "All"],
     ["saved", `Saved ${catalog?.favorites.length || ""}`.trim()],

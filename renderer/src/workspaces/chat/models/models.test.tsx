@@ -66,3 +66,23 @@ test("an unsaved fallback chain outlasts a new reading of the models, until anot
   rerender(draw("3"));
   expect(await chain()).toEqual(["Remove Gemini Pro from fallbacks"]);
 });
+
+test.each([true, false])(
+  "a vendor that the account blocks is offered in Private mode alone, private: %s",
+  async (isPrivate) => {
+    const catalogue = await sampleAnswers()["models.list"]?.(undefined);
+    const { models = [] } = catalogue ?? {};
+    const marked = models.map((model) => ({ ...model, blocked: model.vendor === "anthropic" }));
+    const { bridge } = createFakeBridge({
+      ...sampleAnswers(),
+      ...(catalogue && { "models.list": () => ({ ...catalogue, models: marked }) }),
+    });
+    Object.assign(globalThis, { corvaneDesktop: bridge });
+    const given = { onActiveChange: () => {}, onPick: () => {}, revision: "", isPrivate };
+    render(<ModelSwitcher {...given} localModel={undefined} keptModel={undefined} />);
+    fireEvent.click(await screen.findByRole("button", { name: /^Model: / }));
+    await screen.findByRole("button", { name: "Save Mistral Large" });
+    const offered = screen.queryAllByRole("button", { name: "Remove Claude Sonnet" });
+    expect(offered).toHaveLength(isPrivate ? 1 : 0);
+  },
+);
