@@ -72,7 +72,9 @@ export function Dialog({
       open={open}
       disablePointerDismissal={!dismissible || !closesOutside}
       onOpenChange={(next, details) => {
-        if (!next && !dismissible) details.cancel();
+        // The second click of a double click on what opens it lands beside it, and must not close it unread.
+        const isSecondClick = details.reason === "outside-press" && details.event.detail > 1;
+        if (!next && (!dismissible || isSecondClick)) details.cancel();
         else onOpenChange(next);
       }}
     >
