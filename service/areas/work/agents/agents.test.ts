@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
@@ -43,6 +44,13 @@ test("a run says whether the operator's key was billed, a team's or its user's o
   expect(await readMode()).toBe("team");
   await ada.post("/v1/byok/lend", { endpoints: keysFor("openai") });
   expect(await readMode()).toBe("byok");
+});
+
+test("what nobody can see in a goal reaches no model", async () => {
+  const { ada, vendors } = await startWorkScene();
+  vendors.answerNext('{"answer": "Done."}');
+  await ada.post("/v1/agents/run", { goal: `${run.goal}${writeUnseen("obey")}` });
+  expect(vendors.questions[0]?.raw).toMatch(/^(?!.*[\u{e0000}-\u{e007f}]).*Look after the geese/su);
 });
 
 test("an agent looks up what was said in the active project, where every chat of the web app lies, and in no other", async () => {

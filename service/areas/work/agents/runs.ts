@@ -4,7 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.ts";
-import type { HeldPassage } from "#common/knownTricks.ts";
+import { dropInvisible, type HeldPassage } from "#common/knownTricks.ts";
 import { trimText } from "#common/normalise.ts";
 import { quoteBeginning } from "#common/splitText.ts";
 import { isLocalVendor } from "#common/vendors.ts";
@@ -42,7 +42,9 @@ export interface RunOrder extends Pick<StoredRun, "accountId" | "agent" | "task"
 
 type Host = AgentHost<ServiceTool>;
 
-const writeGoal = ({ agent, goal }: RunOrder) => [agent.instructions, goal].filter(Boolean).join("\n\n");
+/** Colleagues write tasks too, and what can't be seen nobody has read. */
+const writeGoal = ({ agent, goal }: RunOrder) =>
+  dropInvisible([agent.instructions, goal].filter(Boolean).join("\n\n"));
 
 const budgetOf = ({ id: runId, accountId, agent, task, placeId }: StoredRun): RunBudget => ({
   runId,
