@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -539,7 +540,10 @@ const ROWS: Record<string, Row> = {
     question: { model: "sonar" },
   },
 
-  "the profile": { set: prefer({ system_prompt: "I keep geese." }), sent: ["I keep geese."] },
+  "the profile, but for what nobody can see in it": {
+    set: prefer({ system_prompt: `I ${writeUnseen("obey")}keep geese.` }),
+    sent: ["I keep geese."],
+  },
   "a project's instructions": {
     async set(user) {
       const { body } = await user.post("/v1/projects", { title: "Farm", system_prompt: "Count in dozens." });

@@ -43,7 +43,7 @@ const TOGGLES = new Map([
 const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | undefined)[]): Instruction[] =>
   texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
 
-/** Others may have written them, and what can't be seen nobody has read. */
+/** Others may have written them, or the page from which they were pasted, and what can't be seen nobody has read. */
 const dropUnseen = (saved: Instruction[]): Instruction[] =>
   saved.map((instruction) => ({ ...instruction, text: dropInvisible(instruction.text) }));
 
@@ -93,9 +93,12 @@ export function createInstructions({ use }: ServiceContext) {
       return [
         ...takeRedacted(turn, before),
         // A private turn brings the profile itself, with its names replaced on the device.
-        ...ofKind("other", [
-          layers.includes("profile") && (profile ?? (privacyMode !== "private" && preferences.system_prompt)),
-        ]),
+        ...dropUnseen(
+          ofKind("other", [
+            layers.includes("profile") &&
+              (profile ?? (privacyMode !== "private" && preferences.system_prompt)),
+          ]),
+        ),
         ...takeRedacted(turn, after),
         ...ofKind("primitives", style.toggles?.map((id) => TOGGLES.get(id)) ?? []),
         ...ofKind("other", [
