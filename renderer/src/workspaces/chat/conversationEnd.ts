@@ -17,13 +17,16 @@ export type ConversationEnd = ReturnType<typeof createConversationEnd>;
 export function createConversationEnd({ store, draft, append, focusComposer, showTrace }: EndOptions) {
   const { getState: get, setState: set } = store;
 
+  let stopping: Promise<unknown> = Promise.resolve();
+
   /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
   async function abandonTurn(): Promise<void> {
     const { turn } = get();
     if (!turn) return;
     endTurn(store);
     set({ next: null });
-    await chatBridge.stop(turn.id).catch(() => {});
+    stopping = chatBridge.stop(turn.id).catch(() => {});
+    await stopping;
   }
 
   function clearConversation(): void {
@@ -63,5 +66,12 @@ export function createConversationEnd({ store, draft, append, focusComposer, sho
     return true;
   }
 
-  return { abandonTurn, clearConversation, stopAnswer, leaveConversation };
+  /** For the account's sign-out: what was written of an answer is kept by then, and still reaches the account. */
+  async function leaveAccount(): Promise<boolean> {
+    const hasLeft = await leaveConversation();
+    await stopping;
+    return hasLeft;
+  }
+
+  return { abandonTurn, clearConversation, stopAnswer, leaveConversation, leaveAccount };
 }

@@ -1132,6 +1132,22 @@ test("a sign-out by hand clears the chat", async () => {
   expect(state().thread).toEqual([]);
 });
 
+test("a sign-out by hand waits until what was written of an answer is kept", async () => {
+  const order: string[] = [];
+  const { sendChatTurn } = await open({
+    "chat.send": () => new Promise(() => {}),
+    "chat.stop": async () => {
+      await settled();
+      order.push("kept");
+      return { stopped: true };
+    },
+  });
+  void sendChatTurn("What do geese eat?");
+  await settled();
+  await leaveChat().then(() => order.push("left"));
+  expect(order).toEqual(["kept", "left"]);
+});
+
 const statusOf = (
   email?: string,
   state: "signed-in" | "signed-out" = email ? "signed-in" : "signed-out",

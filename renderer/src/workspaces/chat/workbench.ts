@@ -182,7 +182,7 @@ export function createWorkbench({
         }),
         historyBridge.onChanged(() => void history.followConversation()),
         onRemoval(history.removeOpen),
-        onLeaving(leaveConversation),
+        onLeaving(end.leaveAccount),
         cancelEstimate,
       ];
       return () => {
