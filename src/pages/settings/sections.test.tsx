@@ -230,6 +230,8 @@ test("the storage wizard tests what was typed, and saves it trimmed", async () =
   };
   for (const [label, value] of Object.entries(typed))
     fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  // A browser would offer to keep a password field's text as the password for Corvane.
+  expect(screen.getByLabelText("Secret key")).toHaveProperty("type", "text");
   for (const text of ["Next", "Run connection test"]) await userEvent.click(screen.getByText(text));
   await screen.findByText("127.0.0.1:1 could not be reached.");
   for (const text of ["Skip test", "Save configuration"]) await userEvent.click(screen.getByText(text));

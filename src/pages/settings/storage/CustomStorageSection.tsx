@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { CustomStorageConfig } from "#common/api/settings/storage.ts";
 import {
+  Field,
   InlineConfirm,
   Notice,
   SaveButton,
@@ -11,6 +12,7 @@ import {
   useLoad,
   useSave,
 } from "#ui/index.ts";
+import { KeyInput } from "../../../components/KeyInput.tsx";
 import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { loadOwnBucket, removeOwnBucket, saveOwnBucket } from "../api.ts";
@@ -99,13 +101,9 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
         />
         <TextField label="Bucket name" {...bind("bucket")} />
         <TextField label="Access Key ID" {...bind("accessKeyId")} />
-        <TextField
-          label="Secret Access Key"
-          type="password"
-          hint={stored && "Leave empty to keep the stored one."}
-          {...bind("secretAccessKey")}
-          autoComplete="new-password"
-        />
+        <Field label="Secret Access Key" hint={stored && "Leave empty to keep the stored one."}>
+          <KeyInput {...bind("secretAccessKey")} />
+        </Field>
         <TextField label="Region" placeholder="auto" {...bind("region")} />
       </div>
       <ErrorLine text={save.error || removal.error} />

@@ -8,11 +8,13 @@ import {
   cx,
   DescriptionList,
   Dialog,
+  Field,
   IconButton,
   Notice,
   TextField,
   useAction,
 } from "#ui/index.ts";
+import { KeyInput } from "../../../components/KeyInput.tsx";
 import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { saveSharedBucket } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";
@@ -59,13 +61,9 @@ function CredentialsStep({ provider, typed, onType }: Draft & { onType(typed: Ty
         autoComplete="off"
         {...bind("accessKeyId")}
       />
-      <TextField
-        label="Secret key"
-        type="password"
-        placeholder="Secret key"
-        autoComplete="new-password"
-        {...bind("secretKey")}
-      />
+      <Field label="Secret key">
+        <KeyInput placeholder="Secret key" {...bind("secretKey")} />
+      </Field>
       {provider.showRegion && (
         <TextField label="Region (optional)" placeholder="e.g. us-east-1" {...bind("region")} />
       )}
