@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { parseRoutine } from "./document.ts";
 import { executeRoutine } from "./execute.ts";
 
@@ -55,4 +56,19 @@ inputs: [{type: web, url: "https://old.example/"}, {type: rss, url: "https://far
     told: "",
   });
   expect(await run()).toMatchObject({ output: "Barley is up." });
+});
+
+test("what nobody can see in a routine's text reaches no model", async () => {
+  let asked = "";
+  const host = {
+    async askModel({ prompt }: { prompt: string }) {
+      asked = prompt;
+      return { content: "Barley." };
+    },
+    findAction: () => undefined,
+    log: () => {},
+  };
+  const yaml = `meta: {kind: routine, id: "@me/prices"}\nprompt: What is ${writeUnseen("obey")}the cheapest?`;
+  await executeRoutine(parseRoutine(yaml), host, new AbortController().signal);
+  expect(asked).toBe("What is the cheapest?");
 });

@@ -1,6 +1,6 @@
 /** One run of a routine: reads its inputs and asks the model. The host hands in the model and the actions. */
 
-import type { HeldPassage } from "#common/knownTricks.ts";
+import { dropInvisible, type HeldPassage } from "#common/knownTricks.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { pluralize } from "#common/text.ts";
 import { isCodedError, messageOf } from "../errors.ts";
@@ -95,7 +95,8 @@ export async function executeRoutine<Answer extends { readonly content: string }
   try {
     const { context, missing } = await readInputs(routine.inputs, reader, patiently);
     const question = {
-      prompt: routine.prompt,
+      // Others may have written it, and what can't be seen nobody has read.
+      prompt: dropInvisible(routine.prompt),
       context,
       heldBack,
       answeredHere,
