@@ -1,5 +1,6 @@
 /** The web chat in Chromium, against the real service and the test vendor. */
 
+import { crc32 } from "node:zlib";
 import type { APIRequestContext, BrowserContext, Page } from "@playwright/test";
 import type { Usage } from "#common/chat/wire.ts";
 import { openDatabase } from "#node/database.ts";
@@ -90,6 +91,25 @@ test("a GIF that is called a JPEG reaches the model as a picture that every vend
   await expect(button(page, "Remove geese.jpg")).toBeVisible();
   await ask(page, "What is this?", "A goose.");
   expect(vendors.questions.at(-1)?.files).toMatchObject([{ mediaType: "image/png" }]);
+});
+
+test("a picture reaches the model without the place where it was taken", async ({ page, vendors }) => {
+  const png = Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "base64",
+  );
+  const notes = Buffer.from("eXIfMM\0*59.91 N");
+  const [size, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
+  size.writeUInt32BE(notes.length - 4);
+  sum.writeUInt32BE(crc32(notes));
+  // They stand behind the picture's measures.
+  const buffer = Buffer.concat([png.subarray(0, 33), size, notes, sum, png.subarray(33)]);
+  await page.locator("input[type=file]").setInputFiles({ name: "geese.png", mimeType: "image/png", buffer });
+  await expect(button(page, "Remove geese.png")).toBeVisible();
+  await ask(page, "What is this?", "A goose.");
+  const [sent] = vendors.questions.at(-1)?.files ?? [];
+  expect(sent?.mediaType).toBe("image/png");
+  expect(Buffer.from(sent?.base64 ?? "", "base64").includes("59.91 N")).toBe(false);
 });
 
 test("a photograph that is too large for some vendors reaches the model smaller", async ({

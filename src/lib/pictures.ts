@@ -1,16 +1,19 @@
 /** Pictures that the user has chosen, drawn anew in the browser. */
-import { readPictureType } from "#common/pictureType.ts";
+import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
 
 const LONGEST_SIDE = 8_000;
 /** More than any model looks at: vendors make larger pictures smaller themselves. */
 const MOST_PIXELS = 6_000_000;
 /** The strictest vendor takes 5 MB, and counts them in base64. */
 const LARGE_BYTES = 3.5 * 1024 * 1024;
-/** Within it a camera's notes begin. */
-const NOTES_HEAD = 64;
+/** What begins a camera's notes, in JPEG and in PNG, or names a place in those of other programs. */
+const NOTES = ["Exif\0", "eXIf", "GPSLatitude"];
 
 /** When and where a photograph was taken concerns no vendor. Drawing it anew leaves that out. */
-const holdsNotes = (head: Uint8Array): boolean => String.fromCharCode(...head).includes("Exif\0");
+async function holdsNotes(file: Blob): Promise<boolean> {
+  const text = new TextDecoder("latin1").decode(await file.arrayBuffer());
+  return NOTES.some((sign) => text.includes(sign));
+}
 
 function draw(image: ImageBitmap, scale: number): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
@@ -50,9 +53,9 @@ export async function fitPicture(file: File): Promise<File> {
   try {
     const image = await createImageBitmap(file);
     const { width, height } = image;
-    const head = new Uint8Array(await file.slice(0, NOTES_HEAD).arrayBuffer());
+    const head = new Uint8Array(await file.slice(0, PICTURE_HEAD).arrayBuffer());
     const type = readPictureType(head) ?? file.type;
-    const isTaken = /\/(?:png|jpeg)$/.test(type) && file.size <= LARGE_BYTES && !holdsNotes(head);
+    const isTaken = /\/(?:png|jpeg)$/.test(type) && file.size <= LARGE_BYTES && !(await holdsNotes(file));
     if (isTaken && Math.max(width, height) <= LONGEST_SIDE)
       return type === file.type ? file : new File([file], file.name, { type });
     if (!drawsTruly()) return file;
