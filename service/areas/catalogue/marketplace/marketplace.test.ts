@@ -202,8 +202,9 @@ test("before a pack replaces copies that their owner has changed, it names each 
 
 test("an update costs nothing unasked, and uses nothing that its user has switched off", async () => {
   const [author, reader] = await newUsers();
-  const publishRoutine = (version: string, cron: string, max_total_cost_cents: number) => {
-    const body = { schedule: { cron }, prompt: "What is new?", constraints: { max_total_cost_cents } };
+  const publishRoutine = (version: string, cron: string, max_total_cost_cents: number, zone = {}) => {
+    const schedule = { cron, ...zone };
+    const body = { schedule, prompt: "What is new?", constraints: { max_total_cost_cents } };
     return publish(author, { id: "news", kind: "routine", version, body });
   };
   const updateRoutine = async () => {
@@ -216,6 +217,8 @@ test("an update costs nothing unasked, and uses nothing that its user has switch
   expect(await updateRoutine()).toBe(false);
   await publishRoutine("1.1.0", "0 8 * * 1", 4);
   expect(await updateRoutine()).toBe(true);
+  await publishRoutine("1.1.1", "0 8 * * 1", 4, { timezone: "Asia/Tokyo" });
+  expect(await updateRoutine()).toBe(false);
   await publishRoutine("1.2.0", "* * * * *", 4);
   expect(await updateRoutine()).toBe(false);
   await publishRoutine("1.3.0", "* * * * *", 50_000);

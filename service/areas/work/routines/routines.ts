@@ -68,9 +68,10 @@ function isKnownReach(known: RoutineDocument, update: RoutineDocument): boolean 
   return reach(update).every((one) => before.includes(one));
 }
 
+const timesOf = ({ schedule, timezone }: RoutineDocument): string => schedule && `${schedule} ${timezone}`;
 /** Whoever has enabled it knows when it runs, and what a run may cost. */
 const mayCostMore = (known: RoutineDocument, update: RoutineDocument): boolean =>
-  update.schedule !== known.schedule || update.budgetCentsPerRun > known.budgetCentsPerRun;
+  timesOf(update) !== timesOf(known) || update.budgetCentsPerRun > known.budgetCentsPerRun;
 
 export function createRoutines(context: ServiceContext) {
   const { db, log, now, use, onClose } = context;
