@@ -109,7 +109,8 @@ export default function ChatDefaults() {
   const [newChat, setNewChat] = useState(opened.newChat);
   const [proSettings, setProSettings] = useState(opened.pro);
   const [edits, setEdits] = useState({ made: 0, saved: 0 });
-  useUnsavedChanges(edits.made !== edits.saved, "The chat defaults are not saved.");
+  const isUnsaved = edits.made !== edits.saved;
+  useUnsavedChanges(isUnsaved, "The chat defaults are not saved.");
   const [chosenPreview, setChosenPreview] = useState<boolean>();
   const account = useLoad(loadPreferences).data;
   const showPreview = chosenPreview ?? account?.prompt_defaults?.showPreview ?? readChatPrefs().showPreview;
@@ -187,7 +188,7 @@ export default function ChatDefaults() {
       <div className="stack settings-save-bar">
         <ErrorLine text={save.error} />
         <div>
-          <SaveButton save={save} savedLabel="✓ Saved" onClick={submit}>
+          <SaveButton save={{ ...save, isUnsaved }} savedLabel="✓ Saved" onClick={submit}>
             Save defaults
           </SaveButton>
         </div>

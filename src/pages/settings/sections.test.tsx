@@ -63,8 +63,10 @@ test("the chat defaults leave the account's privacy and plan approval alone unti
   renderPage(<ChatDefaults />);
   await screen.findByRole("radio", { name: "Private", checked: true });
   await userEvent.click(screen.getByText("Formal"));
+  screen.getByText("Not saved yet.");
   await userEvent.click(screen.getByText("Save defaults"));
   await screen.findByText("✓ Saved");
+  await waitFor(() => expect(screen.queryByText("Not saved yet.")).toBeNull());
   expect([localStorage.getItem("dw_tone"), localStorage.getItem("dw_composer_privacy")]).toEqual([
     "formal",
     null,

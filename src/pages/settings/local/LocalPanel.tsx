@@ -1,7 +1,7 @@
 /** A panel whose values stay in this browser: it opens with what is stored, and writes only on "Save". */
 import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
-import { Button, Notice, useFlash } from "#ui/index.ts";
+import { Notice, SaveButton, useFlash } from "#ui/index.ts";
 import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { ErrorLine, SettingsPage } from "../parts/index.ts";
 import { LOCAL_ONLY_NOTE, STORAGE_REFUSED } from "../parts/texts.ts";
@@ -28,7 +28,8 @@ export function LocalPanel<Value extends object>({
   const readStored = (): Value => ({ ...defaults, ...Object(loadUserPreferences()[storageKey]) });
   const [stored, setStored] = useState(readStored);
   const value = { ...stored, ...changed };
-  useUnsavedChanges(Object.keys(changed).length > 0);
+  const isUnsaved = Object.keys(changed).length > 0;
+  useUnsavedChanges(isUnsaved);
   const [saved, setSaved] = useFlash(2000);
   const [error, setError] = useState("");
 
@@ -53,11 +54,7 @@ export function LocalPanel<Value extends object>({
       </Notice>
       {children(value, change)}
       <ErrorLine text={error} />
-      <div>
-        <Button variant="primary" aria-live="polite" onClick={save}>
-          {saved ? "✓ Saved" : "Save"}
-        </Button>
-      </div>
+      <SaveButton save={{ busy: false, saved, isUnsaved }} savedLabel="✓ Saved" onClick={save} />
     </SettingsPage>
   );
 }

@@ -53,12 +53,10 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
   const removal = useAction();
   // No draft: a secret must not wait on the disk.
   const saved = toFields(stored);
-  useUnsavedChanges(
-    (["endpoint", "bucket", "accessKeyId", "secretAccessKey"] as const).some(
-      (name) => fields[name] !== saved[name],
-    ),
-    "The storage settings are not saved.",
+  const isUnsaved = (["endpoint", "bucket", "accessKeyId", "secretAccessKey"] as const).some(
+    (name) => fields[name] !== saved[name],
   );
+  useUnsavedChanges(isUnsaved, "The storage settings are not saved.");
 
   const bind = (name: keyof typeof fields) => ({
     value: fields[name],
@@ -108,7 +106,7 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
       </div>
       <ErrorLine text={save.error || removal.error} />
       <div className="row">
-        <SaveButton save={save} type="submit">
+        <SaveButton save={{ ...save, isUnsaved }} type="submit">
           Save config
         </SaveButton>
         {stored && (
