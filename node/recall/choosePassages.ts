@@ -52,6 +52,8 @@ export interface Passage extends TextName {
   readonly isVital: boolean;
   /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
   readonly isAskedFor?: boolean;
+  /** Of a chosen one: an allergy or a medicine that was told in a chat. It takes no other's room. */
+  readonly hasOwnRoom?: boolean;
   /** Of a chosen one: whether its text begins with something delicate that was not asked for, and so does the title. */
   readonly hidesTitle?: boolean;
 }
@@ -257,7 +259,7 @@ export function choosePassages(
       filed.push(
         ...text
           .filter(({ isVital }) => isVital)
-          .map((passage) => ({ ...passage, hidesTitle, score: passage.score + CHANGED })),
+          .map((passage) => ({ ...passage, hidesTitle, hasOwnRoom: true, score: passage.score + CHANGED })),
       );
     }
   }

@@ -929,7 +929,7 @@ test("long messages are cut at sentences, and chosen passages keep their order",
   expect(joinPassages(found, read, 100)).toEqual([{ id: "a", text: "one\n…\nthree" }]);
   expect(joinPassages(found, read, 8)).toEqual([{ id: "a", text: "three" }]);
   // An allergy takes no room from what is asked for.
-  expect(joinPassages([{ id: "b", at: 2, isVital: true }, ...found], read, 8)).toEqual([
+  expect(joinPassages([{ id: "b", at: 2, hasOwnRoom: true }, ...found], read, 8)).toEqual([
     { id: "b", text: "three" },
     { id: "a", text: "three" },
   ]);

@@ -266,11 +266,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
 
     /** Fills the room with the best of these passages. */
     return async function quote(some: readonly Passage[], characters: number): Promise<Recalled[]> {
-      const found = some.map((passage) => ({
-        id: idOf(passage),
-        at: passage.at,
-        isVital: passage.isVital && kindOf(passage) === "conversation",
-      }));
+      const found = some.map((passage) => ({ ...passage, id: idOf(passage) }));
       for (;;) {
         await yieldIfDue();
         const unread: string[] = [];
