@@ -123,6 +123,22 @@ test("a search for others leaves out what is sensitive, unless it is asked for",
   expect(await find("How did I sleep after my miscarriage in August?", false)).toContain("sleep");
 });
 
+test("a search for others brings an allergy and a medicine, however often they were asked about since", async () => {
+  const { history, recall } = await openRecall();
+  const say = (id: string, content: string) =>
+    history.append({ id, tool: "claude", title: id, timestamp: 1, source: "local" }, [
+      { role: "user", content, timestamp: "" },
+    ]);
+  say("school", "Theo is allergic to cashews. What do I tell his school?");
+  say("juice", "I take sertraline 50 mg in the morning. Can I have grapefruit juice with it?");
+  for (const food of ["cake", "jam", "bread", "soup"]) say(food, `Is ${food} bad for Theo's allergy?`);
+  await recall.settle();
+  const find = async (query: string) =>
+    (await recall.search(query, 2, { staysHere: false })).map(({ id }) => id);
+  expect(await find("Theo's allergy")).toContain("school");
+  expect(await find("the user's medication")).toContain("juice");
+});
+
 test.each<[CutReason, number]>([
   ["length", 1],
   ["filtered", 0],

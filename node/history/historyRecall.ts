@@ -9,6 +9,7 @@ import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
 import type { Passage } from "../recall/choosePassages.ts";
 import { renewWordsByNewRules } from "../recall/entryRules.ts";
+import { readProgramQuestion } from "../recall/factKinds.ts";
 import { createPassageIndex } from "../recall/passageIndex.ts";
 import { joinPassages, leaveOutKnown, splitPassages, takeLatest, withTitle } from "../recall/passages.ts";
 import {
@@ -232,7 +233,7 @@ export function createHistoryRecall({
     },
     /**
      * For a search: the closest conversations, however far they are. What is sensitive leaves only where the query is clearly
-     * about it.
+     * about it, and allergies and medicines always do there.
      */
     async search(
       query: string,
@@ -241,7 +242,7 @@ export function createHistoryRecall({
     ): Promise<Finding[]> {
       await indexing.enterWords();
       const except = new Set(listHeldBack(staysHere));
-      const bearing = staysHere ? [] : await findBearing(query, except);
+      const bearing = staysHere ? [] : await findBearing(readProgramQuestion(query), except);
       const found = await index.find({
         ...{ groups: [GROUP], text: query, except, patienceMs: SEARCH_PATIENCE_MS },
         limit: staysHere ? limit : SPARE * limit,
@@ -251,10 +252,14 @@ export function createHistoryRecall({
         const clear = bearing.filter(({ id }) => id === passage.id);
         return clear.find(({ at }) => at === passage.at) ?? clear[0];
       };
-      const findings = found
-        .flatMap((passage) => findTellable(passage) ?? [])
-        .slice(0, limit)
-        .flatMap((passage) => quote([passage], LISTED_CHARACTERS));
+      const tellable = found.flatMap((passage) => findTellable(passage) ?? []).slice(0, limit);
+      const isListed = (id: string) => tellable.some((passage) => passage.id === id);
+      // Many a later question about an allergy is more like this one than the chat that told of it.
+      const missed = bearing.filter(({ id, hasOwnRoom }) => hasOwnRoom && !isListed(id));
+      const findings = [
+        ...tellable.flatMap((passage) => quote([passage], LISTED_CHARACTERS)),
+        ...quote(missed, USUAL_CHARACTERS),
+      ];
       return staysHere ? findings : findings.map(hideNamed);
     },
     /** The beginning of a conversation that its user has picked, without what no longer holds. */

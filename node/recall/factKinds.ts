@@ -245,6 +245,12 @@ export function asksForMedicine(question: string): boolean {
   );
 }
 
+/** A program asks for "the user's medication" where its user would ask for "my medication". Of all else, it is told less. */
+export function readProgramQuestion(query: string): string {
+  const own = query.replace(/\b(?:the )?user(['’]s)?\b/gi, (_, owns?: string) => (owns ? "my" : "I"));
+  return asksForMedicine(own) ? own : query;
+}
+
 const PEOPLE: readonly FactKind[] = ["boss", "child", "doctor", "partner", "sibling"];
 /** "How do I ask my boss for a raise?" asks for nothing that the boss has done. */
 export function asksForPersonAlone(question: string): boolean {

@@ -12,10 +12,10 @@
 
 import type { Passage } from "#node/recall/choosePassages.ts";
 import {
-  asksForMedicine,
   asksForPersonAlone,
   isAboutFood,
   listChangingKinds,
+  readProgramQuestion,
 } from "#node/recall/factKinds.ts";
 import { createMedicineTest } from "#node/recall/medicines.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
@@ -118,11 +118,6 @@ const MOST_UPDATED = 16;
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
 const MOST_LATEST = 60;
-/** A program asks for "the user's medication" where its user would ask for "my medication". Of all else, it is told less. */
-function readProgramQuestion(query: string): string {
-  const own = query.replace(/\b(?:the )?user(['’]s)?\b/gi, (_, owns?: string) => (owns ? "my" : "I"));
-  return asksForMedicine(own) ? own : query;
-}
 
 const isPartOf = (text: string, kind: RecallKind, passages: readonly string[]): boolean =>
   kind === "source" && text !== passages.join("\n");
