@@ -49,9 +49,10 @@ const BEFORE_DOSE = new RegExp(
 
 /** The endings that medicines of one kind share all over the world: "sertraline", "Metformin", "enalapril". */
 const ENDINGS = [
-  "pril|sartan|statin|olol|dipin|xaban|grel|warfarin|semid|thiazid|formin|gliptin|glutid|gliflozin|insulin|thyroxin",
-  "tralin|oxetin|lopram|faxin|zapin|tiapin|azepam|zolam|bupropion|phenidat|trigin|racetam|gabalin|gabapentin",
-  "prazol|cillin|mycin|cyclin|floxacin|triptan|trexat|nisolon|butamol|meterol|lukast",
+  "pril|sartan|statin|(?<!l)olol|dipin|xaban|(?:do|su)grel|grelor|warfarin|semid|thiazid|formin|gliptin",
+  "glutid|gliflozin|insulin|thyroxin|tralin|oxetin|lopram|faxin|zapin|tiapin|azepam|zolam|bupropion",
+  "phenidat|trigin|racetam|gabalin|gabapentin|prazol|cillin|mycin|cyclin|floxacin|triptan|trexat",
+  "nisolon|butamol|meterol|lukast",
 ].join("|");
 const NAMED_AS_MEDICINE = new RegExp(`(?<!\\p{L})(?!april)\\p{L}*(?:${ENDINGS})[aeo]?(?!\\p{L})`, "iu");
 
