@@ -12,7 +12,7 @@ export type RefusalCode =
   | "PROVIDER_REFUSED";
 
 const OUT_OF_CREDIT =
-  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spend|spending|usage|\bkey) (?:limit|cap)|credits are depleted|billing_(?:not_active|hard_limit)|free-models-per-day|calls \/ month/i;
+  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spend|spending|usage) (?:limit|cap)|\bkey limit exceeded|credits are depleted|billing_(?:not_active|hard_limit)|free-models-per-day|calls \/ month/i;
 /** Of a model that a free key can't ask at all, in Google's words and in our own. Waiting never helps. */
 const NEEDS_BILLING = /\blimit: 0\b|only with billing/;
 
