@@ -60,19 +60,21 @@ function splitPrompt(prompt: string): { question: string; around: string } {
   };
 }
 
-/** The beginning of the last thing that the body of a request asks a model. */
-export function previewPrompt(body: string): string | undefined {
-  const { messages, contents, input, prompt } = asRecord(parseJson(body));
+/** The beginning of the last thing that a request asks a model. */
+function previewOf({ messages, contents, input, prompt }: Record<string, unknown>): string | undefined {
   const last = textsIn(messages ?? contents ?? input ?? prompt).at(-1) ?? "";
   const asked = splitPrompt(last).question.replace(/\s+/g, " ").trim();
   if (!asked) return undefined;
   return asked.length > PREVIEW_MAX ? `${asked.slice(0, PREVIEW_MAX)}…` : asked;
 }
+export const previewPrompt = (body: string) => previewOf(asRecord(parseJson(body)));
 
 /** The preview, and how much goes along with it: instructions, context and earlier messages. */
 function describeBody(body: string): string | undefined {
-  const preview = previewPrompt(body);
-  const { system, systemInstruction, instructions, messages, contents, input } = asRecord(parseJson(body));
+  // Once: with pictures in it, a body weighs up to 40 MB.
+  const request = asRecord(parseJson(body));
+  const preview = previewOf(request);
+  const { system, systemInstruction, instructions, messages, contents, input } = request;
   const texts = textsIn(messages ?? contents ?? input);
   const before = [...textsIn(system ?? systemInstruction ?? instructions), ...texts.slice(0, -1)];
   const more = before.join("").length + splitPrompt(texts.at(-1) ?? "").around.trim().length;
