@@ -396,6 +396,21 @@ test.each([
   expect(body).toMatchObject({ vendor, fallback: { from: "openai", to: vendor } });
 });
 
+test("of the fallback chain, nobody steps in who can't see the picture of an earlier question", async () => {
+  const user = await scene.newUser();
+  const fallback_models = [{ vendor: "deepseek", model_id: "deepseek-flash" }];
+  await user.patch("/v1/account/choices", { fallback_models });
+  const ask = async (turn: object) => {
+    scene.vendors.answerNext({ status: 503 });
+    const prompt_options = { model_pin: `openai:${GPT}`, default_pin: true };
+    const endpoints = keysFor("openai", "google", "deepseek");
+    return (await user.ask({ ...turn, endpoints, prompt_options })).body.vendor;
+  };
+  expect(await ask({})).toBe("deepseek");
+  const attachments = [{ ...attachment("geese.png", "image/png", "picture"), earlier: true }];
+  expect(await ask({ attachments })).toBe("google");
+});
+
 test("who steps in costs no more than a message may cost", async () => {
   const user = await scene.newUser();
   const fallback_models = [{ vendor: "openai", model_id: GPT }];

@@ -98,25 +98,17 @@ export function createRoute({ use }: ServiceContext) {
   ];
   const { leaveOutSpentKeys, listPayable } = use(createPayableCandidates);
 
-  /** Whom nobody has picked: they answer where their key has room, and only what they can read. */
-  const listFitting = (
-    turn: Turn,
-    candidates: readonly RankedCandidate[],
-    { inputTokens, fixed }: { inputTokens: number; fixed: number },
-  ): RankedCandidate[] =>
-    leaveOutSpentKeys(turn, candidates, inputTokens).filter(
-      (candidate) => !findMisfit(turn, candidate, fixed),
-    );
-
   /** A team's key fails for all its members at once, and they can't mend it: the operator's keys answer then. */
   function listStandby(
     turn: Turn,
     facts: RoutingFacts,
-    { first, ...size }: { first: RankedCandidate; inputTokens: number; fixed: number },
+    { first, inputTokens, fixed }: { first: RankedCandidate; inputTokens: number; fixed: number },
   ): RankedCandidate[] {
     if (first.connection.source !== "team") return [];
     const keys = facts.keys.filter(({ source }) => source === "shared");
-    return listFitting(turn, ranking.list(turn, { ...facts, keys }), size);
+    return leaveOutSpentKeys(turn, ranking.list(turn, { ...facts, keys }), inputTokens).filter(
+      (candidate) => !findMisfit(turn, candidate, fixed),
+    );
   }
 
   function choose(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
@@ -146,11 +138,13 @@ export function createRoute({ use }: ServiceContext) {
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const expectedUsd = estimateCost(planned) + searchUsd;
     const isAutomatic = !pinned || turn.isDefaultPin === true;
+    const chain = leaveOutSpentKeys(turn, ranking.listChain(turn, facts), inputTokens);
     const fallbacks = isAutomatic
       ? chooseFallbacks(
           turn,
           [first, ...others, ...listStandby(turn, facts, { first, inputTokens, fixed })],
-          listFitting(turn, ranking.listChain(turn, facts), { inputTokens, fixed }),
+          // Where the first one sees the earlier pictures, so does whoever steps in.
+          preferFitting(turn, [first, ...chain], fixed),
         )
       : [];
     const limitUsd = fallbacks.length > 0 ? budgets.findAnswerLimit(turn) : null;
