@@ -170,11 +170,18 @@ describe("questions about one's own use", () => {
     expect(await ask(question)).toContain("I can tell you"),
   );
 
-  it.each(["How much did we spend last month?", "How much did my team spend?"])(
-    "%s leads to where a team's costs stand",
-    async (question) =>
-      expect(await ask(question)).toContain("What a team has used stands under Usage, Spend"),
-  );
+  it("lead to where a team's costs stand, for whoever is in one", async () => {
+    const sam = await register(cloud, "sam@example.org");
+    const isLed = async (question: string) =>
+      (await sam.post("/v1/private/data-chat", { question, history: [] })).body.answer.includes(
+        "What a team has used stands under Usage, Spend",
+      );
+    expect(await isLed("How much did we spend last month?")).toBe(false);
+    await sam.post("/v1/teams", { name: "Farm" });
+    expect(await isLed("How much did we spend last month?")).toBe(true);
+    expect(await isLed("How much did my team spend?")).toBe(true);
+    expect(await isLed("How much did I spend in US dollars?")).toBe(false);
+  });
 
   it("tell of an administrator's budget for a project, too", async () => {
     const cap = { scope: "project", scope_id: "Reading room", period: "monthly", cap_usd: 7 } as const;

@@ -5,6 +5,7 @@ import type { ServiceContext } from "../../context.ts";
 import { describeUse as describeCapUse } from "../../services/budgets/budgetCaps.ts";
 import { createBudgets } from "../../services/budgets/budgets.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
+import { createAccountPeople } from "../../services/people.ts";
 import { createProjects } from "../../services/projects.ts";
 import { readAskedPeriod } from "./askedPeriod.ts";
 import { type AskedUsage, readAskedUsage, type UsageTopic } from "./askedUsage.ts";
@@ -29,8 +30,8 @@ const TABS: Readonly<Record<UsageTopic, string>> = {
 const WHAT_CAN_BE_ASKED =
   'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time, a model, a vendor or a project if you like, such as "last month" or "the last 7 days". Questions about Corvane itself are answered under Docs.';
 
-/** Whoever asks so may mean a team, whose costs are not their own. */
-const SPEAKS_OF_TEAM = /\b(?:we|us|our|teams?|everybody|everyone)\b/i;
+/** Whoever asks so may mean a team, whose costs are not their own. "US dollars" are nobody's. */
+const SPEAKS_OF_TEAM = /\b(?:[Ww]e|us|[Oo]ur|[Tt]eams?|[Ee]very(?:body|one))\b/;
 const WHERE_TEAMS_STAND =
   "What a team has used stands under Usage, Spend: choose it there beside “Workspace”.";
 
@@ -41,6 +42,7 @@ const counted = (count: number, noun: string) =>
 export function createUsageChat({ db, now, use }: ServiceContext) {
   use(createCalls);
   const [budgets, projects] = [use(createBudgets), use(createProjects)];
+  const { teams } = use(createAccountPeople);
   const selectUse = db.prepare<
     { accountId: string; from: number; until: number; projectId: string | null },
     ModelUse
@@ -109,7 +111,9 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
       // "And last month?" goes on with what was asked before.
       const before = history.filter(({ role }) => role === "user").map(({ content }) => read(content));
       const asked = read(question) ?? goOn(read(`${question} usage`), before.findLast(Boolean));
-      const mayMeanTeam = SPEAKS_OF_TEAM.test(question);
+      // A guest sees no team's costs.
+      const hasTeam = teams.list(accountId).some(({ role }) => role !== "guest");
+      const mayMeanTeam = hasTeam && SPEAKS_OF_TEAM.test(question);
       if (!asked) {
         const answer = mayMeanTeam ? `${WHERE_TEAMS_STAND} ${WHAT_CAN_BE_ASKED}` : WHAT_CAN_BE_ASKED;
         return { answer, references: [], model: "" };
