@@ -1498,6 +1498,9 @@ test.each(inEachForm)("%s refuses in its own form", async (path, header, body) =
   const poor = await newUser();
   await poor.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "block" });
   expect(await ask(model, poor.key)).toEqual({ status: 402, message: expect.stringMatching(/limit/i) });
+  // A program has nobody to ask whether to go on.
+  await poor.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "ask" });
+  expect((await ask(model, poor.key)).message).toContain("You can raise the limit under Usage, Budgets.");
   expect(vendors.questions).toEqual([]);
 });
 

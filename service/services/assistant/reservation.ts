@@ -76,8 +76,9 @@ function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expens
   }));
 }
 
-/** The chat's pages, and the window, which asks at the gateway. */
-const ASKS_USER = [...CHAT_PURPOSES, "gateway"];
+/** Of those who ask at the gateway, the window alone can: it has no program's name. */
+const canAskUser = ({ purpose, program }: Turn): boolean =>
+  CHAT_PURPOSES.includes(purpose) || (purpose === "gateway" && program === "");
 
 /** Until a key that others ask with too is looked at again. */
 const PAUSE_MS = 1_000;
@@ -143,7 +144,7 @@ export function createReservation({ use }: ServiceContext) {
         breach,
         expectedUsd,
         findCheaper(turn, expectedTokens, breach.leftUsd),
-        ASKS_USER.includes(turn.purpose),
+        canAskUser(turn),
       );
     for (const key of listAsked(planned.route)) shares.count(accountId, key);
     return budgets.reserve(splitHeld(planned));
