@@ -185,6 +185,14 @@ test("on a full disk the reserve also lets in who has a second factor", async ()
   expect((await enter()).status).toBe(200);
 });
 
+test("on a full disk the right password lets in after wrong ones, too", async () => {
+  fillDisk(cloud.db, "INSERT ON access_log");
+  const enter = async (authKeyHex: string) =>
+    (await cloud.browser().post("/v1/auth/login", { email: ada.email, authKeyHex })).status;
+  for (let tries = 1; tries < 10; tries++) expect(await enter(newProof().authKeyHex)).toBe(401);
+  expect(await enter(ada.authKeyHex)).toBe(200);
+});
+
 test("on a full disk a connected assistant stays connected", () => {
   const sessions = cloud.use(createSessions);
   const { refreshToken } = sessions.startForProgram(ada.id);

@@ -3,6 +3,7 @@
  * sender, and the account's owner hears of it once a day.
  */
 import { DAY_MS, MINUTE_MS, startOfDay } from "#common/periods.ts";
+import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccessLog } from "../accessLog.ts";
 import type { Account } from "../accounts.ts";
@@ -74,7 +75,8 @@ export function createGuesses({ now, steadyNow, log, use }: ServiceContext) {
       if (rounds.tries < TRIES_A_ROUND) return;
       const pause = PAUSES_MS[Math.min(rounds.ended, PAUSES_MS.length - 1)] ?? 0;
       Object.assign(rounds, { tries: 0, ended: rounds.ended + 1, until: steadyNow() + pause });
-      report(account, sender);
+      // On a full disk the right password lets in all the same.
+      noteUse(() => report(account, sender));
     },
     /** After the right password. */
     forget: ({ name }: Guesser): void => void running.delete(name),
