@@ -27,8 +27,7 @@ const STORAGE_MODE_SUMMARIES = {
 export function StorageModeSection() {
   const { data, error, loading } = useLoad(loadPreferences);
   const smart = authStore(({ user }) => user?.encryption_mode === "private") ? "sealed" : "smart";
-  const summary =
-    data && STORAGE_MODE_SUMMARIES[data.default_privacy_mode === "private" ? "private" : smart];
+  const summary = data && STORAGE_MODE_SUMMARIES[data.default_privacy_mode === "private" ? "private" : smart];
   return (
     <SettingsCard title="Storage mode">
       {loading && <LoadingState />}
