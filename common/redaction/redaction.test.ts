@@ -32,6 +32,7 @@ const SECRETS: [rule: string, secret: string][] = [
   ["iban", "DE89370400440532013000"],
   ["iban", "GB29 NWBK 6016 1331 9268 19"],
   ["iban", "de89370400440532013000"],
+  ["iban", "IR580540105180021273113007"],
   ["us_ssn", "078-05-1120"],
   ["email_address", "ada.lovelace+notes@mail.example.org"],
   ["phone_number", "+49 170 1234567"],
