@@ -1,12 +1,14 @@
 /** An agent is started with the user's consent, asks before it changes a file, and can be stopped. */
 import { render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { readDesktopRequest } from "#common/desktopFrame.ts";
 import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { createFakeBridge } from "../../dev/fakeBridge.ts";
 import { AgentBrowserPane } from "../browserPane/AgentBrowserPane.tsx";
+import { DEFAULT_APPEARANCE } from "../settings/appearance/appearance.ts";
+import DesktopSettingsPage from "../settings/DesktopSettingsPage.tsx";
 import { saveChatPrefs } from "../workspaces/chat/preferences.ts";
 import { AgentRuns } from "./AgentRuns.tsx";
 import { noteRun, runTask } from "./useAgentRuns.ts";
@@ -72,6 +74,31 @@ test("a task runs here only after a yes; its agent's question and its end show",
   await screen.findByText("Stopped.");
   await user.click(screen.getByRole("button", { name: "Close" }));
   expect(screen.queryByRole("complementary")).toBeNull();
+});
+
+test("Escape closes the settings also while an agent waits for an answer", async () => {
+  const { bridge } = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  answerQuestions(() => true);
+  await runTask(task);
+  const [onClose, ignore] = [vi.fn(), () => {}];
+  render(
+    <>
+      <AgentRuns />
+      <DesktopSettingsPage
+        section="appearance"
+        appearance={DEFAULT_APPEARANCE}
+        privacyState={undefined}
+        onClose={onClose}
+        onSectionChange={ignore}
+        onPrivacyChanged={ignore}
+        onAppearanceChange={ignore}
+      />
+    </>,
+  );
+  await screen.findByRole("alertdialog");
+  await userEvent.keyboard("{Escape}");
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test("of many agents that have finished, the newest two show, and those with a result to hand over", async () => {

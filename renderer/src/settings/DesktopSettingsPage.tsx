@@ -17,7 +17,8 @@ import { RecoveryPhraseBackup } from "./vaults/RecoveryPhraseBackup.tsx";
 import { useRecoveryBackedUp } from "./vaults/useRecoveryBackedUp.ts";
 import { VaultKeys } from "./vaults/VaultKeys.tsx";
 
-const OVERLAY = '[role="dialog"], [role="alertdialog"]';
+/** What Escape closes by itself. An agent's question has the role of a dialog too, and stands in the page. */
+const OVERLAY = ".dialog, .popover";
 
 export interface SettingsPageInput {
   section: SettingsSection;
