@@ -94,6 +94,22 @@ test("a call made offline counts once, before and after it arrives, and never go
   expect(readLedger(cloud)).toHaveLength(2);
 });
 
+test("while the account's service hangs, the page of the costs shows the last known figures", async () => {
+  const { daemon } = await startSignedIn();
+  const send = fetch;
+  const spy = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) =>
+    String(input).endsWith("/v1/usage/desktop")
+      ? new Promise((_, reject) => {
+          init?.signal?.addEventListener("abort", () => reject(init.signal?.reason));
+        })
+      : send(input, init),
+  );
+  onTestFinished(() => spy.mockRestore());
+  // As patient as the window's other calls.
+  const { getUsageDashboard } = createUsageDashboardProvider(daemon.createClient(1_500));
+  expect(await getUsageDashboard()).toMatchObject({ scope: "account-last-known" });
+});
+
 test("what one person has spent on a shared computer uses up no limit of the other's", async () => {
   const ada = await startConnected();
   await askPrivately(ada, 2);
