@@ -145,6 +145,8 @@ test("pinned memories are always listed, are alone in the figure, and go with ev
   const { items, tokenEstimate } = await projects.preview({ id, candidateLimit: 2 });
   expect(items.map(({ included }) => included)).toEqual([true, false, false]);
   expect(tokenEstimate).toBe(items[0]?.tokenEstimate);
+  // The other one is gone, and the window tells of none that stays behind.
+  expect((await projects.list()).projects).toMatchObject([{ pinnedCount: 1 }]);
 
   await daemon.signIn();
   await daemon.connect();

@@ -4,6 +4,7 @@ import { clampNumber, cutText, textList } from "#common/normalise.ts";
 import { MAX_LISTED_PROJECTS } from "#common/work.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { ConversationSummary } from "#node/history/conversation.ts";
+import type { History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { readPinnedMemories } from "../services/context.ts";
@@ -18,7 +19,13 @@ const changesIn = (args: Args): Partial<ProjectFields> => ({
 });
 
 const idIn = (args: Args) => requiredText(args, "id", 64);
-const shown = (project: Project) => ({ ...project, referenceFileCount: 0, connectorCount: 0 });
+/** A pinned conversation may have been deleted since, or lie on another of the user's computers alone. */
+const showWith = (history: Pick<History, "findLastTime">) => (project: Project) => ({
+  ...project,
+  pinnedCount: project.memoryScopeIds.filter((id) => history.findLastTime(id) !== undefined).length,
+  referenceFileCount: 0,
+  connectorCount: 0,
+});
 
 const rankOf = ({ active, synced }: Project) => (active ? 0 : synced ? 2 : 1);
 /**
@@ -45,7 +52,7 @@ const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean)
 export const projects = (({ projects, history, recall }) => ({
   commands: defineCommands({
     LIST_PROJECTS: async () => ({
-      projects: takeWithinBytes(chooseListed(await projects.list()).map(shown)),
+      projects: takeWithinBytes(chooseListed(await projects.list()).map(showWith(history))),
       ...projects.freshness(),
     }),
     CREATE_PROJECT(args) {
@@ -88,7 +95,7 @@ export const projects = (({ projects, history, recall }) => ({
       const instructions = estimateTokens(project.systemPrompt.length);
       const { source, stale } = projects.freshness();
       return {
-        project: shown(project),
+        project: showWith(history)(project),
         items: [...pinnedItems, ...[...candidates.values()].slice(0, limit).map((one) => itemOf(one, false))],
         tokenEstimate: pinnedItems.reduce((sum, item) => sum + item.tokenEstimate, instructions),
         source,

@@ -114,6 +114,8 @@ export const project = object({
   title: text(1, 200),
   systemPrompt: text(0, 32_000),
   memoryScopeIds: array(text(1, 256), { maxLength: 100 }),
+  /** Of the pinned conversations, those that are in this computer's history. No other one goes along. */
+  pinnedCount: optional(number()),
   preferredVendors: array(text(1, 64), { maxLength: 20 }),
   referenceFileCount: number(),
   connectorCount: number(),

@@ -66,6 +66,10 @@ export const OWN_PROJECT_WORK_NOTE =
 /** Tells projects of one name apart. Undefined for those that nobody shares. */
 export const readersOf = ({ teamName }: Project): string | undefined => teamName && `Shared with ${teamName}`;
 
+/** The pinned memories that go along with a question: none that was deleted since. */
+export const countPinned = ({ pinnedCount, memoryScopeIds }: Project): number =>
+  pinnedCount ?? memoryScopeIds.length;
+
 /** The account may have more. */
 export const describeListEnd = (projects: readonly Project[]): string | undefined =>
   projects.length < MAX_LISTED_PROJECTS

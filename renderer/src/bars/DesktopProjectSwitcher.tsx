@@ -3,7 +3,7 @@ import { ArrowRight, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { pluralize } from "#common/text.ts";
 import { Mark, Menu, MenuItem, Popover, PopoverHead, StatusDot, SvgIcon, useAction } from "#ui/index.ts";
-import { describeListEnd, type ProjectState, readersOf } from "../app/projects.ts";
+import { countPinned, describeListEnd, type ProjectState, readersOf } from "../app/projects.ts";
 import { projectsBridge } from "../lib/bridge/index.ts";
 
 interface ProjectSwitcherInput {
@@ -57,10 +57,7 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
               key={project.id}
               start={<Mark of={project.title} />}
               title={project.title}
-              note={
-                readersOf(project) ??
-                pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")
-              }
+              note={readersOf(project) ?? pluralize(countPinned(project), "pinned memory", "pinned memories")}
               checked={project.active}
               end={project.active && "Active"}
               disabled={busy || stale}

@@ -1,6 +1,7 @@
 /** What goes along with a message: memory, a place in the history, a check of the answer. */
 
 import { Button, Checkbox, cx, Select } from "#ui/index.ts";
+import { countPinned } from "../../app/projects.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import type { VerifyLevel } from "./chatState.ts";
 import { planeToChatMode } from "./preferences.ts";
@@ -26,7 +27,7 @@ function contextWords(
   if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
   const relevant = isPrivate ? "relevant files and earlier chats" : "relevant files and memory";
   if (!project) return ["Personal context", `Only ${relevant} go along`];
-  const pinned = project.memoryScopeIds.length;
+  const pinned = countPinned(project);
   return [project.title, pinned > 0 ? `${pinned} pinned, ${relevant}` : `Only ${relevant} go along`];
 }
 

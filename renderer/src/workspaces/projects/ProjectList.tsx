@@ -1,7 +1,7 @@
 /** Every project, and which of them is active. */
 import { pluralize } from "#common/text.ts";
 import { Mark, PickRow, Skeleton, StatusDot } from "#ui/index.ts";
-import { describeListEnd, type ProjectState, readersOf } from "../../app/projects.ts";
+import { countPinned, describeListEnd, type ProjectState, readersOf } from "../../app/projects.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 
 interface ProjectListInput {
@@ -38,7 +38,7 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
           key={project.id}
           start={<Mark of={project.title} letters={2} mine={project.active} />}
           title={project.title}
-          line={readersOf(project) ?? `${project.memoryScopeIds.length} pinned · ${routing(project)}`}
+          line={readersOf(project) ?? `${countPinned(project)} pinned · ${routing(project)}`}
           note={
             project.active ? (
               <span className="project-active">

@@ -3,7 +3,7 @@
 import { type FormEvent, useEffect } from "react";
 import { pluralize } from "#common/text.ts";
 import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
-import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
+import { countPinned, OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
 import { formatCount } from "../../lib/format.ts";
@@ -91,7 +91,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange, onDele
         <p className="note">
           {pluralize(project.referenceFileCount, "reference")} ·{" "}
           {pluralize(project.connectorCount, "connector")} ·{" "}
-          {pluralize(project.memoryScopeIds.length, "memory", "memories")}
+          {pluralize(countPinned(project), "memory", "memories")}
         </p>
         {!project.synced && <p className="note">Work needs an account. {OWN_PROJECT_WORK_NOTE}</p>}
         <div className="record-head__actions">
