@@ -64,7 +64,7 @@ test("what the daemon knows comes first; what it refuses as wrong is stored nowh
 test.each(["my key", "schlüssel", "  "])("%j is no key, and takes the place of none", async (credential) => {
   const { keyring, connections } = start({ SET_VENDOR_CONNECTION: stopped });
   await connections.set({ vendor: "xai", credential: "good" });
-  await expect(connections.set({ vendor: "xai", credential })).rejects.toThrow("An API key has no spaces");
+  await expect(connections.set({ vendor: "xai", credential })).rejects.toThrow("It has no spaces or special");
   expect(await keyring.get("xai")).toMatchObject({ credential: "good" });
 });
 

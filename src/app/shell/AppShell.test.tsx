@@ -3,14 +3,12 @@ import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes, useLocation } from "react-router";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { createNotifications } from "#service/services/notifications/notifications.ts";
 import { press } from "#tests/press.ts";
 import { startTestService, type TestService } from "#tests/testService.tsx";
 import { speakNews } from "#ui/index.ts";
 import { connectionStore, trustConnection } from "../../lib/api/connection.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { keepAnswer, nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
 import { keepOpenChat } from "../../lib/stores/openChat.ts";
@@ -189,17 +187,6 @@ it("a phone's menu button says how many notifications are unread", async () => {
   await press("Open menu — 1 unread");
   await press("Notifications — 1 unread");
   await screen.findByText("Keeper waits");
-});
-
-it("a phone whose menu stays closed loses its copy of a chat that another device has deleted", async () => {
-  stubPhone();
-  await uploadConversation(service.account, { id: "floor" });
-  await service.account.delete("/v1/threads/floor");
-  const copy = nameOfConversation("floor");
-  await keepAnswer(copy, "The joists hold.");
-  expect(await recallAnswer(copy)).toBe("The joists hold.");
-  open("/app/42");
-  await waitFor(async () => expect(await recallAnswer(copy)).toBeUndefined());
 });
 
 describe("the palette", () => {

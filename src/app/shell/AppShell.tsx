@@ -4,6 +4,7 @@ import "../inspector/inspector.css";
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
+import { whenPageRests } from "../../lib/api/pageRests.ts";
 import { isInDesktopWindow } from "../../lib/desktopWindow.ts";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { followingPart, lazyPart, usePart } from "../../lib/lazyPage.ts";
@@ -51,7 +52,8 @@ export function AppShell() {
 
 /** Of the copies in this browser. A phone has some too, whose menu with the newest chats may stay closed. */
 const followDeletions = () =>
-  void import("../../lib/history/followDeletions.ts")
+  void whenPageRests()
+    .then(() => import("../../lib/history/followDeletions.ts"))
     .then((history) => history.followDeletions())
     .catch(() => {});
 

@@ -4,7 +4,6 @@
  */
 import type { HistoryDelta, historyApi } from "#common/api/history.ts";
 import { clientFor } from "../api/clientFor.ts";
-import { whenPageRests } from "../api/pageRests.ts";
 import { isDeviceKeyStoreAvailable, listKept, readKept, writeKept } from "../crypto/deviceKeyStore.ts";
 import { authStore, isSignedIn } from "../stores/auth.ts";
 import {
@@ -53,7 +52,6 @@ export async function followDeletions(): Promise<void> {
   // Earlier versions have kept copies, and followed nothing.
   const hasCopies = (await listKept()).some((name) => name.startsWith(COPY));
   const since = known?.accountId === accountId ? known.cursor : hasCopies ? 0 : LATEST;
-  await whenPageRests();
   const { removed, cursor } = await listRemoved(since);
   const names = await listKept();
   const copies = names.flatMap((name) => (name.startsWith(COPY) ? name.slice(COPY.length) : []));
