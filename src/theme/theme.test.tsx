@@ -153,6 +153,18 @@ describe("a change", () => {
     startEngine({ "corvane.themeId": from }).state().setMatchSystem(true);
     expect(root.dataset.theme).toBe(to);
   });
+
+  it("to no longer following the system holds in every open tab", async () => {
+    const scheme = Object.assign(new EventTarget(), { matches: true });
+    vi.stubGlobal("matchMedia", () => scheme);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const [here, there] = [startEngine({ "corvane.matchSystem": "true" }), startEngine()];
+    here.state().setMatchSystem(false);
+    await expect.poll(() => there.state().matchSystem).toBe(false);
+    scheme.matches = false;
+    scheme.dispatchEvent(new Event("change"));
+    expect(there.state().themeId).toBe("corvane-dark");
+  });
 });
 
 describe("the account", () => {

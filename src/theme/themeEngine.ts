@@ -26,6 +26,7 @@ interface Choice {
   /** What the user has set by hand. It stays when the theme changes, and follows the account. */
   own: OwnSettings;
   preset: string | null;
+  matchSystem: boolean;
 }
 
 export type ThemeSyncMessage = { type: "appearance" } & Choice;
@@ -33,7 +34,6 @@ export type ThemeSyncMessage = { type: "appearance" } & Choice;
 export interface ThemeState extends Choice {
   /** The theme's look, with the user's own settings over it. */
   appearance: AppearanceState;
-  matchSystem: boolean;
   /** Font, size, density, corners and accent come and go with the theme, unless the user has set them. */
   setThemeId(id: string): void;
   /** A theme that the user has just made also holds over what was set before. */
@@ -57,7 +57,13 @@ const wear = (choice: Choice) => ({
 function readStoredLook() {
   const { themeId, overrides } = initThemeState();
   const own = readOwnSettings(themeId, overrides);
-  return wear({ themeId, overrides, own, preset: localStore.get(THEME_KEYS.preset) });
+  return wear({
+    themeId,
+    overrides,
+    own,
+    preset: localStore.get(THEME_KEYS.preset),
+    matchSystem: localStore.get(THEME_KEYS.matchSystem) === "true",
+  });
 }
 
 const changedFields = (before: AppearanceState, { theme: _theme, ...after }: AppearanceState): OwnSettings =>
@@ -71,9 +77,8 @@ export function createThemeEngine() {
   let lastMerge = Promise.resolve();
   let channel: BroadcastChannel | null = null;
 
-  const store = createStore<ThemeState>()((set, get) => ({
+  const store = createStore<ThemeState>()((_set, get) => ({
     ...readStoredLook(),
-    matchSystem: localStore.get(THEME_KEYS.matchSystem) === "true",
     setThemeId(themeId) {
       localStore.set(THEME_KEYS.themeId, themeId);
       localStore.set(THEME_KEYS.lastOfMode[themeModeOf(themeId) ?? "dark"], themeId);
@@ -108,7 +113,7 @@ export function createThemeEngine() {
     saveToAccount: () => saveChanges({}),
     setMatchSystem(matchSystem) {
       localStore.set(THEME_KEYS.matchSystem, String(matchSystem));
-      set({ matchSystem });
+      publish({ matchSystem });
       followSystem();
     },
   }));
@@ -119,18 +124,19 @@ export function createThemeEngine() {
   }
 
   function show(change: Partial<Choice>): void {
-    const { themeId, overrides, own, preset } = store.getState();
-    store.setState(wear({ themeId, overrides, own, preset, ...change }));
+    const { themeId, overrides, own, preset, matchSystem } = store.getState();
+    store.setState(wear({ themeId, overrides, own, preset, matchSystem, ...change }));
     apply();
   }
 
   function publish(choice: Partial<Choice>, settings: OwnSettings = {}): void {
     show({ ...choice, own: overlay(store.getState().own, settings) });
-    const { preset, themeId, overrides, own, appearance } = store.getState();
+    const { preset, matchSystem, themeId, overrides, own, appearance } = store.getState();
     persistLook(appearance.theme, own);
     channel?.postMessage({
       type: "appearance",
       preset,
+      matchSystem,
       themeId,
       overrides,
       own,
