@@ -86,8 +86,7 @@ it("sends the conversation with a report only when asked to", async () => {
   await openWidget();
   await ask("Where are my keys?");
   await screen.findByRole("button", { name: "Helpful" });
-  await press("Report bug", "tab");
-  await press("Report bug", "tab");
+  for (const tab of ["Report bug", "Report bug", "Docs", "Report bug"]) await press(tab, "tab");
   for (const includesConversation of [false, true]) {
     await describeBug("It broke.");
     if (includesConversation) await press("Include my last conversation with this report", "checkbox");

@@ -68,7 +68,8 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
   if (!open) return null;
 
   const switchAskMode = (next: AskMode) => {
-    if (next === "bug" && mode !== "bug") {
+    // Each switch empties the conversation, and the last one is meant.
+    if (next === "bug" && conversation.messages.length > 0) {
       setBugContext({
         messages: lastMessagesOf(conversation.messages),
         sessionId: conversation.docsSessionId,
