@@ -2,6 +2,7 @@ import { act, render, screen, waitFor } from "@testing-library/react";
 import { Link, Route, Routes } from "react-router";
 import { expect, test } from "vitest";
 import { press } from "#tests/press.ts";
+import { Dialog } from "#ui/index.ts";
 import { useUnsavedChanges } from "../lib/drafts/unsaved.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { GuardedRouter } from "./GuardedRouter.tsx";
@@ -71,6 +72,22 @@ test("another tab of the same page asks first too", async () => {
   expect(location.search).toBe("?section=defaults");
   await press("Leave");
   expect(location.search).toBe("?section=answer-model");
+});
+
+test("the question lies above an open dialog", async () => {
+  history.replaceState(null, "", "/");
+  render(
+    <GuardedRouter>
+      <Wizard />
+      <Dialog open title="Storage" onOpenChange={() => {}}>
+        <Link to="/other">Help</Link>
+      </Dialog>
+    </GuardedRouter>,
+  );
+  await waitFor(() => expect(mayClose()).toBe(false));
+  await press("Help", "link");
+  await press("Stay");
+  expect([screen.queryByText("Leave without saving?"), location.pathname]).toEqual([null, "/"]);
 });
 
 test("whoever signs out is not asked to stay", async () => {

@@ -3,6 +3,7 @@
  * library's own question needs its large router for data, a tenth of the first page's code.
  */
 import { type ReactNode, useEffect, useState } from "react";
+import { createPortal } from "react-dom";
 import {
   UNSAFE_createBrowserHistory as createBrowserHistory,
   unstable_HistoryRouter as HistoryRouter,
@@ -88,19 +89,22 @@ export function GuardedRouter({ children }: { children: ReactNode }) {
       <HistoryRouter history={history} useTransitions={false}>
         {children}
       </HistoryRouter>
-      {waiting && (
-        <ConfirmDialog
-          title="Leave without saving?"
-          message={[...new Set(unsaved.values())].join(" ")}
-          confirmLabel="Leave"
-          cancelLabel="Stay"
-          onConfirm={() => {
-            setWaiting(undefined);
-            waiting.leave();
-          }}
-          onCancel={() => setWaiting(undefined)}
-        />
-      )}
+      {/* Above any dialog, which hides the rest of the page. */}
+      {waiting &&
+        createPortal(
+          <ConfirmDialog
+            title="Leave without saving?"
+            message={[...new Set(unsaved.values())].join(" ")}
+            confirmLabel="Leave"
+            cancelLabel="Stay"
+            onConfirm={() => {
+              setWaiting(undefined);
+              waiting.leave();
+            }}
+            onCancel={() => setWaiting(undefined)}
+          />,
+          document.body,
+        )}
     </>
   );
 }
