@@ -13,9 +13,11 @@ import {
   useFlash,
 } from "#ui/index.ts";
 import { failureText } from "../../../lib/api/errors.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { enableSecondFactor, startSecondFactorSetup } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";
+import { CODES_SHOWN_ONCE } from "../parts/texts.ts";
 import { AuthenticatorCodeField, SHORTEST_CODE } from "./AuthenticatorCodeField.tsx";
 
 const COPIED_SHOWN_MS = 2000;
@@ -154,6 +156,7 @@ function VerifyStep({ enable, onBack }: { enable(code: string): Promise<void>; o
 }
 
 function BackupStep({ codes, onDone }: { codes: string[]; onDone(): void }) {
+  useUnsavedChanges(true, CODES_SHOWN_ONCE);
   return (
     <>
       <Notice kind="success" role="status">

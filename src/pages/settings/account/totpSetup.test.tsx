@@ -2,6 +2,7 @@ import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
+import { unsavedStore } from "../../../lib/drafts/unsaved.ts";
 import { TotpSetupModal } from "./TotpSetupModal.tsx";
 
 beforeEach(() => vi.restoreAllMocks());
@@ -23,6 +24,8 @@ it("turns the second factor on after one right code, and keeps the recovery code
   await screen.findByText("aa-bb");
   await userEvent.keyboard("{Escape}");
   expect(onClose).not.toHaveBeenCalled();
+  // Nor do Back or an update of the app take them away unasked.
+  expect(unsavedStore.getState().size).toBe(1);
   await userEvent.click(screen.getByText("Done"));
   expect([onEnabled.mock.calls.length, onClose.mock.calls.length]).toEqual([1, 1]);
   expect(service.calls.filter((call) => call.endsWith("/setup"))).toHaveLength(1);

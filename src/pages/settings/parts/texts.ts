@@ -6,3 +6,6 @@ export const STORAGE_REFUSED = "Could not save in this browser.";
 
 /** For a list whose failure needs no alert, but must not read as "there is nothing". */
 export const NOT_AVAILABLE = "Not available right now.";
+
+/** Asked before somebody leaves them behind. */
+export const CODES_SHOWN_ONCE = "Your recovery codes are shown only once.";

@@ -1,15 +1,18 @@
 /** Asks for Private mode's passphrase, switches the account, and shows the recovery codes once. */
 import { useState } from "react";
 import { Button, Checkbox, CopyButton, Dialog, Notice, TextField, useAction } from "#ui/index.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { PassphraseName } from "../../../lib/vault/PassphraseName.tsx";
 import { ErrorLine } from "../parts/index.ts";
+import { CODES_SHOWN_ONCE } from "../parts/texts.ts";
 import { type EnabledPrivateMode, enablePrivateMode } from "./enablePrivateMode.ts";
 
 const SHORTEST_PASSPHRASE = 12;
 
 function RecoveryCodesDialog({ codes, vaultSaved, onDone }: EnabledPrivateMode & { onDone(): void }) {
   const [kept, setKept] = useState(false);
+  useUnsavedChanges(!kept, CODES_SHOWN_ONCE);
   return (
     <Dialog
       open
@@ -53,6 +56,8 @@ export function EnablePrivateModeDialog({ onClose }: { onClose(): void }) {
   const [confirmation, setConfirmation] = useState("");
   const [enabled, setEnabled] = useState<EnabledPrivateMode>();
   const { busy, error, setError, run } = useAction();
+  // The account may have switched already, and nobody would ever see the codes.
+  useUnsavedChanges(busy, CODES_SHOWN_ONCE);
 
   const submit = () => {
     if (passphrase.length < SHORTEST_PASSPHRASE)
