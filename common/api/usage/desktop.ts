@@ -28,7 +28,7 @@ export interface VendorSpending {
   tokens_in: number;
   tokens_out: number;
   cost_usd: number;
-  /** The calls that did not fail, and the time that they took together. */
+  /** The calls that answered the user, and the time that they took together. */
   answered: number;
   latency_ms: number;
 }

@@ -2,11 +2,14 @@
 import { execFileSync } from "node:child_process";
 import { createHash, createPublicKey, verify } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { BetaCohortRow } from "#common/api/admin/metrics.ts";
 import type { ActivityRow } from "#common/api/usage/activity.ts";
 import type { BreakdownRow } from "#common/api/usage/costs.ts";
 import { sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
+import { createAudit } from "../../services/audit.ts";
 import { renderSpendPdf } from "../../services/heavyWork/spendPdf.ts";
+import { createCalls } from "../../services/ledger/calls.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createPersonas } from "../../services/personas.ts";
@@ -160,13 +163,23 @@ test("a new account has zeros and no curve", async () => {
   expect((await ben.get("/v1/contributor/dashboard")).status).toBe(404);
 });
 
-test("memory's own calls cost something, and count as no conversation or message", async () => {
+test("memory's own calls cost something, and count as no conversation, answer or visit", async () => {
   const user = await register(cloud, "remembered@example.org");
   bookCall(cloud, user.id, { conversationId: "c2", costUsd: 1 });
-  bookCall(cloud, user.id, { purpose: "memory", costUsd: 1 });
+  bookCall(cloud, user.id, { purpose: "memory", costUsd: 1, latencyMs: 100, at: NOW - DAY_MS });
   const { totals, total_messages } = await get("/v1/analytics/summary?from=7d", user);
   expect({ ...totals, total_messages }).toMatchObject({ sessions: 1, total_messages: 1, cost_usd: 2 });
-  expect(await get("/v1/metering/usage", user)).toMatchObject({ message_count: 1, cost_usd: 2 });
+  const month = { message_count: 1, cost_usd: 2, avg_latency_ms: 800 };
+  expect(await get("/v1/metering/usage", user)).toMatchObject(month);
+  expect(await get("/v1/analytics/quality?days=7", user)).toMatchObject({ total: 1 });
+  expect(await get("/v1/analytics/latency?days=7", user)).toMatchObject({ p50_ms: 800 });
+  expect((await get("/v1/me/analytics", user)).speed).toMatchObject({ p50_ms: 800 });
+  expect([...cloud.use(createCalls).typicalTimes(user.id, 0).values()]).toEqual([800]);
+
+  const pseudonym = cloud.use(createAudit).actorOf(user.id).slice(0, 8);
+  const { rows }: { rows: BetaCohortRow[] } = await get("/v1/admin/analytics/beta-cohort");
+  // One day in four weeks.
+  expect(rows.find(({ user_hash }) => user_hash === pseudonym)).toMatchObject({ active_days_per_week: 0.3 });
 });
 
 test("a workspace's members see its total and their own share, its managers everybody's, its guests nothing", async () => {

@@ -22,11 +22,16 @@ export interface CallScope {
 /** A call that a policy blocked reached no model, so it is no usage. */
 const SENT = "status != 'policy-blocked'";
 
+/** When memory reads a chat, its user has sent no message and gets no answer. */
+const OF_USER = `purpose != '${MEMORY_PURPOSE}'`;
+const ANSWERED_USER = `status = 'ok' AND ${OF_USER}`;
+
 const READERS = ROLES.flatMap((role) => (RIGHT_OF_ROLE[role] === "read" ? `'${role}'` : [])).join();
 
 const CONDITIONS = {
   sent: SENT,
   answered: "status = 'ok'",
+  answeredUser: ANSWERED_USER,
   /** Incognito calls count in totals and stand in no list. */
   listed: `${SENT} AND privacy_mode != 'incognito'`,
   inConversation: `${SENT} AND privacy_mode != 'incognito' AND conversation_id NOT NULL`,
@@ -58,13 +63,10 @@ const KEYS = {
 type OptionalKey = "persona_id" | "project_id" | "work_item_id" | "conversation_id";
 export type CallKey = keyof typeof KEYS;
 
-/** When memory reads a chat, its user has sent no message. */
-const OF_USER = `FILTER (WHERE purpose != '${MEMORY_PURPOSE}')`;
-
 const MEASURES = {
   calls: "count(*)",
-  turns: `count(DISTINCT coalesce(turn_id, id)) ${OF_USER}`,
-  sessions: `count(DISTINCT coalesce(conversation_id, turn_id, id)) ${OF_USER}`,
+  turns: `count(DISTINCT coalesce(turn_id, id)) FILTER (WHERE ${OF_USER})`,
+  sessions: `count(DISTINCT coalesce(conversation_id, turn_id, id)) FILTER (WHERE ${OF_USER})`,
   tokens: "total(input_tokens + output_tokens)",
   tokens_in: "total(input_tokens)",
   tokens_out: "total(output_tokens)",
@@ -90,9 +92,9 @@ const MEASURES = {
   personal_redactions: "total(personal_redactions)",
   quarantines: "total(quarantines)",
   blocked: "total(status = 'policy-blocked')",
-  latency_ms: "total(latency_ms) FILTER (WHERE status = 'ok')",
-  answered: "total(status = 'ok')",
-  avg_latency_ms: "coalesce(avg(latency_ms) FILTER (WHERE status = 'ok'), 0)",
+  latency_ms: `total(latency_ms) FILTER (WHERE ${ANSWERED_USER})`,
+  answered: `total(${ANSWERED_USER})`,
+  avg_latency_ms: `coalesce(avg(latency_ms) FILTER (WHERE ${ANSWERED_USER}), 0)`,
   p50_ms: "round(coalesce(percentile(latency_ms, 50), 0))",
   p95_ms: "round(coalesce(percentile(latency_ms, 95), 0))",
   avg_rating: "coalesce(avg(rating), 0)",

@@ -220,7 +220,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
     `SELECT vendor || ':' || model AS pin, latency_ms AS latencyMs FROM (
        SELECT vendor, model, latency_ms, count(*) OVER (PARTITION BY vendor, model) AS calls,
          row_number() OVER (PARTITION BY vendor, model ORDER BY latency_ms) AS place
-       FROM calls WHERE account_id = ? AND at >= ? AND status = 'ok')
+       FROM calls WHERE account_id = ? AND at >= ? AND status = 'ok' AND purpose != '${MEMORY_PURPOSE}')
      WHERE place = (calls + 1) / 2`,
   );
   const selectOfTurn = db.prepare<[string, string], CallFigures>(

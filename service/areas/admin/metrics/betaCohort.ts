@@ -5,7 +5,7 @@ import { DAY_MS, readPeriodStart } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAudit } from "../../../services/audit.ts";
-import { createCalls } from "../../../services/ledger/calls.ts";
+import { createCalls, MEMORY_PURPOSE } from "../../../services/ledger/calls.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createToolCounts } from "../../../services/toolCounts.ts";
 
@@ -14,8 +14,9 @@ const WEEKS = 4;
 export function createBetaCohort({ db, now, use }: ServiceContext) {
   use(createCalls);
   const [audit, projects, toolCounts] = [use(createAudit), use(createProjects), use(createToolCounts)];
-  const RECENT =
-    "FROM calls JOIN accounts ON accounts.id = account_id WHERE at >= $since AND privacy_mode != 'incognito'";
+  // Memory reads chats while nobody is there.
+  const RECENT = `FROM calls JOIN accounts ON accounts.id = account_id
+    WHERE at >= $since AND privacy_mode != 'incognito' AND purpose != '${MEMORY_PURPOSE}'`;
   const selectActive = db.prepare<[object], { account_id: string; days: number; last_seen: number }>(
     `SELECT account_id, count(DISTINCT at / ${DAY_MS}) AS days, max(at) AS last_seen ${RECENT} GROUP BY 1 ORDER BY 3 DESC`,
   );

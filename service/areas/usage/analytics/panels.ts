@@ -42,7 +42,7 @@ export function createPanels({ now, use }: ServiceContext) {
     personal(accountId: string, days: number): PersonalAnalytics {
       const scope = scopeOf(accountId, days);
       const vendors = reports.group(scope, ["vendor"], ["cost_usd"], { top: "cost_usd" });
-      const { avg_rating, ...speed } = reports.sum({ ...scope, only: "answered" }, [
+      const { avg_rating, ...speed } = reports.sum({ ...scope, only: "answeredUser" }, [
         "avg_rating",
         "p50_ms",
         "p95_ms",
@@ -105,7 +105,7 @@ export function createPanels({ now, use }: ServiceContext) {
     },
 
     quality(accountId: string, days: number): QualitySignals {
-      const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
+      const scope = { ...scopeOf(accountId, days), only: "answeredUser" } as const;
       const vendors = reports.group(
         scope,
         ["vendor"],
@@ -144,9 +144,14 @@ export function createPanels({ now, use }: ServiceContext) {
     },
 
     latency(accountId: string, days: number): LatencyStats {
-      const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
+      const all = scopeOf(accountId, days);
+      const scope = { ...all, only: "answeredUser" } as const;
       const by_vendor = reports.group(scope, ["vendor"], ["p50_ms", "p95_ms"]);
-      const cache = reports.sum(scope, ["vendor_cache_tokens", "vendor_cache_usd", "tokens_in"]);
+      const cache = reports.sum({ ...all, only: "answered" }, [
+        "vendor_cache_tokens",
+        "vendor_cache_usd",
+        "tokens_in",
+      ]);
       return {
         ...(by_vendor.length > 0 && reports.sum(scope, ["p50_ms", "p95_ms"])),
         cache_hit_pct: percentOf(cache.vendor_cache_tokens, cache.tokens_in),
