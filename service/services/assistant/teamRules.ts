@@ -13,8 +13,8 @@ type OwnTurn = Omit<Turn, "memoryTeamIds" | "mustBeSaved" | "lengthLimit">;
 
 /** The chat's settings exist in these turns alone. Policies and the cap on tokens hold for every turn. */
 const CHAT_PURPOSES = ["chat", "estimate"];
-/** What a user talks with, in the chat or in another program. */
-const CONVERSATIONS = ["chat", "gateway"];
+/** What a user talks with, in the chat, in another program or in Telegram. */
+const CONVERSATIONS = ["chat", "gateway", "telegram"];
 
 /** For a turn that would not be saved: what its user can do about that. */
 function adviseOnSaving(

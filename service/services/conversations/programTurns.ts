@@ -15,9 +15,10 @@ import type { PlainMessage } from "./readable.ts";
 
 export interface ProgramTurn {
   readonly accountId: string;
-  /** The name of its API key. */
+  /** The name of its API key, or "Telegram". */
   readonly program: string;
   readonly conversationId?: string | undefined;
+  readonly projectId?: string | undefined;
   /** Up to the question. */
   readonly messages: readonly PlainMessage[];
   readonly answer: string;
@@ -98,7 +99,7 @@ export function createProgramTurns({ now, use }: ServiceContext) {
       title: row ? row.title : title,
       encrypted: false,
       privacy: row?.privacy,
-      projectId: row?.project_id,
+      projectId: row ? row.project_id : turn.projectId,
       blob: JSON.stringify({
         ...(record ?? { tek_version: "0.1", tool, title, created_at: at }),
         messages: [...stored, ...added.map((message) => ({ id: randomUUID(), ...message }))],

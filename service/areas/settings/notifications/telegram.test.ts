@@ -2,6 +2,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { MESSAGE, startTelegram, TELEGRAM_TOKEN } from "./testing/telegram.ts";
@@ -87,6 +88,15 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   expect(cloud.use(createNotifications).list(ada.id, 10)).toEqual([]);
 
   const eve = await register(cloud, "eve@example.org");
+  const { team } = (await eve.post("/v1/teams", { name: "Farm" })).body;
+  await eve.put(`/v1/teams/${team.id}/locked-fields`, { save_history: true });
+  cloud.use(createAccountPeople).members.add(team.id, ada.id, "member");
+  vendors.answerNext("On the hook.");
+  expect(await telegram.say("/ask Where is the spade?")).toBe("On the hook.");
+  const { hits } = (await ada.get(`/v1/sync/search?tesk_project_id=${projectId}`)).body;
+  expect(hits, "what a team requires to be saved").toContainEqual(
+    expect.objectContaining({ title: "Where is the spade?", tool: "Telegram" }),
+  );
   const lure = await eve.post("/v1/account/notification-channels/telegram/link", {
     scopes,
     consent_version: "1",

@@ -36,7 +36,7 @@ export function startTelegramBot({ use }: ServiceContext): void {
         return "Your conversations are private by default, so I ask no model for you here.";
       return withCutNote(
         await assistant.ask({
-          ...{ accountId, purpose: "telegram", prompt },
+          ...{ accountId, purpose: "telegram", program: "Telegram", prompt },
           // Contact details and account numbers are hidden at every level. In the chat, the browser does that.
           redaction: "always",
           layers: chooseLayers(withPromptDefaults({}, defaults)),

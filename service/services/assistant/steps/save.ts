@@ -139,6 +139,7 @@ export function createSave({ use }: ServiceContext) {
           accountId,
           program: turn.program,
           conversationId,
+          projectId,
           messages: [...(turn.messages ?? []), { role: "user", content: turn.prompt }],
           answer: reply.answer ?? "",
           vendor: reply.vendor,
