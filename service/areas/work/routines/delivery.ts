@@ -146,6 +146,9 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     const routine = store.find(job.accountId ?? "", job.key);
     if (!routine?.runner || !routine.dueAt || routine.dueAt > now()) return;
     if (now() - job.dueAt > WAKING_MS) return scheduler.schedule({ ...job, dueAt: now() + WAKING_MS });
+    // Like the result itself, the word that it is missing lets people sleep.
+    const tellAt = findDeliveryTime(routine, now());
+    if (tellAt > now()) return scheduler.schedule({ ...job, dueAt: tellAt });
     tellOwner(routine, {
       title: `${routine.name} has not run yet`,
       text: `It waits for the computer “${routine.runner.name}”, which is off, offline, signed out or in Local only. “Run at the service” lets it run without that computer.`,

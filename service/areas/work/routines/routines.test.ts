@@ -131,17 +131,20 @@ test("a morning for which a computer is off brings one notice, until that comput
   expect(await countNotices("2031-05-08T09:00Z")).toBe(2);
 });
 
-test("a service that wakes together with a routine's computer gives it time before it says that the computer is off", async () => {
+test.each([
+  ["gives the computer time where the service has woken together with it", "", "08:00", "08:10"],
+  ["waits for the end of the quiet hours", ', quiet_hours: "22:00-07:00"', "04:00", "07:00"],
+])("the notice that a routine's computer is off %s", async (_, quietHours, early, due) => {
   const { runDueAt } = await startWorkScene();
   const ada = await runDueAt("2031-05-05T10:00Z");
-  const yaml = yamlOf('schedule: {cron: "0 3 * * *"}');
+  const yaml = yamlOf(`schedule: {cron: "0 3 * * *"${quietHours}}`);
   const runner = { key: "k", name: "Pi" };
   const { id } = (await ada.post("/v1/routines/import", { yaml, runner })).body.routine;
   await ada.patch(`/v1/routines/${id}/enable`);
   const countNotices = async (time: string) =>
     (await (await runDueAt(time)).get("/v1/notifications")).body.notifications.length;
-  expect(await countNotices("2031-05-06T08:00Z")).toBe(0);
-  expect(await countNotices("2031-05-06T08:10Z")).toBe(1);
+  expect(await countNotices(`2031-05-06T${early}Z`)).toBe(0);
+  expect(await countNotices(`2031-05-06T${due}Z`)).toBe(1);
 });
 
 test("who gets a routine's results by mail learns there why one is missing", async () => {
