@@ -147,6 +147,14 @@ test("in the window, an estimate's limit is not taken for that of an agent on th
   screen.getByText(/“Run on this computer” has no spending limit of its own/);
 });
 
+test("an estimate that finds every vendor blocked says so, and speaks of no missing right", async () => {
+  const { account, openTask } = await startWithTask();
+  await account.post("/v1/account/preferences", { blocked_vendors: ["openai"] });
+  openTask();
+  await press("Estimate cost");
+  await screen.findByText(/Every vendor that could answer is blocked/);
+});
+
 test("an agent on this computer reads the day on which a comment was written here", () => {
   vi.stubEnv("TZ", "America/New_York");
   onTestFinished(() => void vi.unstubAllEnvs());

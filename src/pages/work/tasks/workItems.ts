@@ -103,6 +103,8 @@ export function filterAndSortItems(
   return kept;
 }
 
+const NO_REASON = "Something went wrong. Try again.";
+
 export const isRevisionConflict = (error: unknown) =>
   failureStatus(error) === 409 && failureCode(error) === "revision_conflict";
 
@@ -115,8 +117,15 @@ export function workErrorMessage(error: unknown): string {
     return "The execution service is not reachable right now. Your item is saved. Try again shortly.";
   if (status === 403) return "You do not have permission to do that.";
   if (status === 404) return "This item or project could not be found.";
-  return failureText(error, "Something went wrong. Try again.");
+  return failureText(error, NO_REASON);
 }
+
+/** These refuse the task. Whatever else an estimate is refused for is a matter of its model. */
+const REFUSES_TASK = /^(forbidden|not_found|NON_JSON_RESPONSE|refresh_transient_failure)$/i;
+
+/** A blocked vendor is no missing right, and a local model that is off no service out of reach. */
+export const explainNoEstimate = (error: unknown): string =>
+  REFUSES_TASK.test(failureCode(error) ?? "") ? workErrorMessage(error) : failureText(error, NO_REASON);
 
 /** For a form that has a sentence of its own for one status. */
 export const explainStatus = (status: number, text: string) => (error: unknown) =>

@@ -15,7 +15,13 @@ import { randomId } from "../../../../lib/randomId.ts";
 import { agentRequests, workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
 import { useMayWrite, WritersOnly } from "../../WritersOnly.tsx";
-import { EXECUTION_STATUS_LABELS, formatExecutionCost, labelOf, workErrorMessage } from "../workItems.ts";
+import {
+  EXECUTION_STATUS_LABELS,
+  explainNoEstimate,
+  formatExecutionCost,
+  labelOf,
+  workErrorMessage,
+} from "../workItems.ts";
 import { AttemptApproval } from "./AttemptApproval.tsx";
 import { writeTaskGoal } from "./taskGoal.ts";
 
@@ -107,7 +113,7 @@ export function WorkRunPanel({
   /** The agent's result comes as a comment, at any time. */
   const [ranHere, setRanHere] = useState(false);
   const beginQuote = useLatest();
-  const estimating = useReportedAction(onError, workErrorMessage);
+  const estimating = useReportedAction(onError, explainNoEstimate);
   const starting = useReportedAction(onError, workErrorMessage);
   const following = useReportedAction(onError, workErrorMessage);
   const handingOver = useReportedAction(onError, workErrorMessage);
