@@ -20,6 +20,7 @@ import PersonasSettings from "../PersonasSettings.tsx";
 import PromptDetailPage from "../PromptDetailPage.tsx";
 import PromptPublishPage from "../PromptPublishPage.tsx";
 import PromptsPage from "../PromptsPage.tsx";
+import { PromptTestDialog } from "../prompts/PromptTestDialog.tsx";
 
 const open = (at: string) =>
   renderPage(
@@ -183,6 +184,18 @@ test("prompts come 24 to a page, and another sort starts at the first", async ()
   expect(screen.queryByText("Next →")).toBeNull();
   await press("Downloads");
   await screen.findByText("Page 1");
+});
+
+test("who tries a prompt reads that their model on this computer is off, and of no missing key", async () => {
+  const { cloud, account } = await startTestService();
+  const slug = approve(cloud, await submitPrompt(account));
+  await account.post("/v1/byok/lend", { endpoints: { openai: { api_key: "sk-of-ada" } } });
+  const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+  await account.post("/v1/account/preferences", { default_model });
+  renderPage(<PromptTestDialog slug={slug} onClose={() => {}} onGraded={() => {}} />);
+  await userEvent.type(screen.getByLabelText("Sample input"), "Pay by May");
+  await press("Run");
+  await screen.findByText(/Ollama has no model qwen3:8b ready/);
 });
 
 test("a slug in the address cannot aim a request elsewhere", async () => {

@@ -13,7 +13,8 @@ function explainFailure(failure: unknown): string {
   if (!(failure instanceof ApiError)) return errorText(failure);
   const wait = failure.body.retry_after;
   if (failure.status === 429) return `Rate limit reached. Try again${wait ? ` in ${wait} seconds` : ""}.`;
-  return failure.status === 503 ? UNAVAILABLE : failure.message;
+  // A local model that is off answers 503 too, and says so itself.
+  return failure.code === "byok_key_missing" ? UNAVAILABLE : failure.message;
 }
 
 export interface PromptTestDialogProps {
