@@ -155,6 +155,28 @@ test("an estimate that finds every vendor blocked says so, and speaks of no miss
   await screen.findByText(/Every vendor that could answer is blocked/);
 });
 
+test("a task's run gets no second answer to one question while the page learns what comes next", async () => {
+  const { item, account, vendors, requests, hold, openTask } = await startWithTask();
+  const note = { tool: "write_workspace_note", input: { title: "Geese", content: "Ninety-one" } };
+  vendors.answerNext(JSON.stringify(note), JSON.stringify(note));
+  const path = `${WORK}/items/${item.id}`;
+  const order = { execution_policy: { modelSelection: "auto" }, idempotency_key: "once" };
+  await account.post(`${path}/execute`, order);
+  const status = async () => (await account.get(path)).body.executions[0].execution_status;
+  await expect.poll(status).toBe("blocked");
+
+  openTask();
+  await screen.findByRole("button", { name: /^Approve/ });
+  const isDisabled = () => screen.getByRole("button", { name: /^Approve/ }).hasAttribute("disabled");
+  const countLooks = () => requests.filter((request) => request === "GET /v1/agents").length;
+  const [before, goOn] = [countLooks(), hold("GET /v1/agents")];
+  await press(/^Approve/);
+  await expect.poll(countLooks).toBe(before + 1);
+  expect(isDisabled()).toBe(true);
+  goOn();
+  await waitFor(() => expect(isDisabled()).toBe(false));
+});
+
 test("an agent on this computer reads the day on which a comment was written here", () => {
   vi.stubEnv("TZ", "America/New_York");
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -19,11 +19,11 @@ export function AttemptApproval({
   const deciding = useReportedAction(onError, explainAfter("Could not answer the run"));
   const approvals = data?.pendingApprovals.filter(({ runId }) => runId === attemptId) ?? [];
 
-  /** The answer comes when the run has ended or asks again. */
-  async function decide(approval: PendingAgentApproval, decision: Decision) {
-    await deciding.run(() => agentRequests.decide(approval, decision));
-    await Promise.all([reload(), onReload()]);
-  }
+  /** The answer comes when the run has ended or asks again. The buttons stay disabled until the page shows which. */
+  const decide = (approval: PendingAgentApproval, decision: Decision) =>
+    deciding.run(() =>
+      agentRequests.decide(approval, decision).finally(() => Promise.all([reload(), onReload()])),
+    );
 
   if (error)
     return <AlertLine onRetry={reload}>{explainAfter("Could not load what it asks")(error)}</AlertLine>;
