@@ -84,6 +84,21 @@ test("what the system maintains can't be taken away, one's own only after a yes"
   expect(fake.sent("artifacts.remove")).toEqual([{ slug: "heritage-reader", version: "1.2.0" }]);
 });
 
+test("what could not be read of one artifact is not said of the next one", async () => {
+  const { "artifacts.get": get } = sampleAnswers();
+  fake.answer({
+    "artifacts.get": (asked) => {
+      if (asked.slug === "letter-to-an-office") throw new Error("The local service is not running.");
+      return get?.(asked) as never;
+    },
+  });
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await screen.findByRole("alert");
+  await userEvent.click(screen.getByRole("button", { name: /^Heritage reader/ }));
+  await screen.findByRole("heading", { name: "Heritage reader" });
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test("what lies in the account is deleted only after a question that names the account", async () => {
   const user = userEvent.setup();
   const confirm = vi.fn(() => false);

@@ -121,12 +121,17 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
       account: list?.account,
       loading,
       selected,
-      select,
       detail,
     },
     /** Undefined until the marketplace has been read. */
     items,
     browsing,
+
+    select(artifact: Artifact): void {
+      // What has failed with the one before is no word about this one.
+      setError("");
+      select(artifact);
+    },
 
     remove: (artifact: Artifact) => takeAway("delete", () => artifactsBridge.remove(artifact)),
     revoke: (artifact: Artifact) => takeAway("revoke", () => artifactsBridge.revoke(artifact)),

@@ -97,6 +97,21 @@ test("a slow answer does not show under another conversation's name", async () =
   expect(screen.getByRole("heading", { level: 2 }).textContent).toBe("Survey tables to CSV");
 });
 
+test("what could not be read of one conversation is not said of the next one", async () => {
+  const { "history.get": get } = sampleAnswers();
+  fake.answer({
+    "history.get": (asked) => {
+      if (asked.id === "h1") throw new Error("The local service is not running.");
+      return get?.(asked) as never;
+    },
+  });
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  await screen.findByRole("alert");
+  await userEvent.click(screen.getByRole("button", { name: /^Survey tables/ }));
+  await screen.findByRole("heading", { name: "Survey tables to CSV" });
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test.each([
   ["a conversation of this computer", "claude:barn", true],
   // It may have been promoted to a team there.

@@ -1,5 +1,13 @@
 /** The conversations that match the filters, and the one of them that is open. */
-import { useCallback, useContext, useEffect, useRef, useState } from "react";
+import {
+  type Dispatch,
+  type SetStateAction,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { DAY_MS } from "#common/periods.ts";
 import { errorText, useLatest } from "#ui/index.ts";
 import { AccountChanges } from "../../app/shellState.ts";
@@ -22,7 +30,7 @@ const PAGE = 50;
 const LOCKED_TEXT =
   "Private conversations are not shown, because their vault can't be opened right now. Unlock your keyring and try again, or see the cause under Settings, Vaults.";
 
-export function useHistory(filters: HistoryFilters, onError: (text: string) => void) {
+export function useHistory(filters: HistoryFilters, onError: Dispatch<SetStateAction<string>>) {
   const { query, tool, source, days } = filters;
   const [found, setFound] = useState<{ rows: readonly ConversationRow[]; total: number; others: number }>({
     rows: [],
@@ -125,6 +133,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
   useEffect(() => {
     const isNewest = beginDetail();
     if (!selectedId) return;
+    let told = "";
     historyBridge.get(selectedId).then(
       (conversation) => {
         if (!isNewest()) return;
@@ -133,10 +142,13 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
       },
       (error) => {
         if (!isNewest()) return;
-        report.current(errorText(error));
+        told = errorText(error);
+        report.current(told);
         setDetailState("error");
       },
     );
+    // What could not be read of one conversation is no word about the next one.
+    return () => report.current((now) => (now === told ? "" : now));
   }, [selectedId, selectedRow, beginDetail]);
 
   const reload = useCallback(() => setReloads((count) => count + 1), []);

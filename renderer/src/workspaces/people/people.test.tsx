@@ -333,6 +333,33 @@ test("that a room can't be read is said only as long as it is true", async () =>
   await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
 });
 
+test("what could not be read of one room or team is not said of the next one", async () => {
+  const { "teams.get": readTeam, "collaboration.listRoomEntries": readRoom } = sampleAnswers();
+  const fail = () => {
+    throw new Error("The local service is not running.");
+  };
+  const room = { mode: "open", state: "active" };
+  const { user } = open({
+    "collaboration.listRooms": () => ({
+      rooms: [
+        { ...room, id: "room-attic", name: "Attic" },
+        { ...room, id: "room-cellar", name: "Cellar" },
+      ],
+    }),
+    "collaboration.listRoomEntries": (asked) =>
+      (asked.roomId === "room-attic" ? fail() : readRoom?.(asked)) as never,
+    "teams.get": (asked) => (asked.id === "team-family" ? fail() : readTeam?.(asked)) as never,
+  });
+  await screen.findByRole("alert");
+  await user.selectOptions(screen.getByLabelText("Room"), "Cellar");
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+
+  await user.click(screen.getByRole("button", { name: /^Lindqvist family/ }));
+  await screen.findByRole("alert");
+  await user.click(screen.getByRole("button", { name: /^Harbour Library/ }));
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+});
+
 test("rooms that could not be listed are there after the next try", async () => {
   const { fake, user } = open({
     "collaboration.listRooms": () => {

@@ -34,6 +34,8 @@ export function usePeople() {
   const wanted = useRef<string | undefined>(undefined);
   /** Why the lists could not be read. Once they can, that is no longer true; what an action said still is. */
   const unread = useRef("");
+  /** Likewise of the team. */
+  const unreadTeam = useRef("");
 
   const select = useCallback(
     async (id: string) => {
@@ -41,9 +43,13 @@ export function usePeople() {
       const isWanted = beginTeam();
       try {
         const answer = await teamsBridge.get(id);
-        if (isWanted()) setTeam(answer.team);
+        if (!isWanted()) return;
+        setTeam(answer.team);
+        setError((shown) => (shown === unreadTeam.current ? "" : shown));
       } catch (failure) {
-        if (isWanted()) setError(errorText(failure));
+        if (!isWanted()) return;
+        unreadTeam.current = errorText(failure);
+        setError(unreadTeam.current);
       }
     },
     [beginTeam],

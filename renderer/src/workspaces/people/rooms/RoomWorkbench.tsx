@@ -39,8 +39,13 @@ export function RoomWorkbench({ spaces, complete, picked }: RoomWorkbenchInput) 
   const begin = useLatest();
   const [followed, setFollowed] = useState(picked);
 
+  /** What has failed in the room before is no word about this one. */
+  function openRoom(id: string | undefined) {
+    setError("");
+    setPickedRoom(id);
+  }
   function openSpace(id: string) {
-    setPickedRoom(undefined);
+    openRoom(undefined);
     setSpaceId(id);
   }
   if (picked && picked !== followed && spaces.some(({ id }) => id === picked.id)) {
@@ -96,7 +101,7 @@ export function RoomWorkbench({ spaces, complete, picked }: RoomWorkbenchInput) 
           aria-label="Room"
           value={room?.id ?? ""}
           disabled={!rooms?.length}
-          onPick={setPickedRoom}
+          onPick={openRoom}
           options={[["", "Choose a room"], ...(rooms ?? []).map(({ id, name }) => [id, name] as const)]}
         />
       </header>
