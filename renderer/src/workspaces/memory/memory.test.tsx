@@ -97,11 +97,12 @@ test("a slow answer does not show under another conversation's name", async () =
   expect(screen.getByRole("heading", { level: 2 }).textContent).toBe("Survey tables to CSV");
 });
 
-test("what could not be read of one conversation is not said of the next one", async () => {
+test("a conversation that could not be read mars no other one, and “Try again” reads it", async () => {
   const { "history.get": get } = sampleAnswers();
+  let isAway = true;
   fake.answer({
     "history.get": (asked) => {
-      if (asked.id === "h1") throw new Error("The local service is not running.");
+      if (isAway && asked.id === "h1") throw new Error("The local service is not running.");
       return get?.(asked) as never;
     },
   });
@@ -110,6 +111,12 @@ test("what could not be read of one conversation is not said of the next one", a
   await userEvent.click(screen.getByRole("button", { name: /^Survey tables/ }));
   await screen.findByRole("heading", { name: "Survey tables to CSV" });
   expect(screen.queryByRole("alert")).toBeNull();
+
+  await userEvent.click(screen.getByRole("button", { name: /^Strengthen or replace/ }));
+  const again = await screen.findByRole("button", { name: "Try again" });
+  isAway = false;
+  await userEvent.click(again);
+  await screen.findByRole("heading", { name: "Strengthen or replace the floor" });
 });
 
 test.each([

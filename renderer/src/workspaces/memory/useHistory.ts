@@ -51,6 +51,9 @@ export function useHistory(filters: HistoryFilters, onError: Dispatch<SetStateAc
   const [detail, setDetail] = useState<Conversation | null>(null);
   const [detailState, setDetailState] = useState<"idle" | "loading" | "ready" | "error">("idle");
   const [reloads, setReloads] = useState(0);
+  /** The open conversation could not be read. It is tried again once the list can be. */
+  const isUnread = useRef(false);
+  const [retries, setRetries] = useState(0);
   const beginSearch = useLatest();
   const beginDetail = useLatest();
   const report = useRef(onError);
@@ -92,6 +95,7 @@ export function useHistory(filters: HistoryFilters, onError: Dispatch<SetStateAc
         select((id) => (rows.some((one) => one.id === id) ? id : (rows[0]?.id ?? null)));
         if (locked) report.current(LOCKED_TEXT);
         setListState(locked ? "error" : "ready");
+        if (isUnread.current) setRetries((count) => count + 1);
       } catch (error) {
         if (!isNewest()) return;
         report.current(errorText(error));
@@ -132,6 +136,7 @@ export function useHistory(filters: HistoryFilters, onError: Dispatch<SetStateAc
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed row means a changed conversation
   useEffect(() => {
     const isNewest = beginDetail();
+    isUnread.current = false;
     if (!selectedId) return;
     let told = "";
     historyBridge.get(selectedId).then(
@@ -142,6 +147,7 @@ export function useHistory(filters: HistoryFilters, onError: Dispatch<SetStateAc
       },
       (error) => {
         if (!isNewest()) return;
+        isUnread.current = true;
         told = errorText(error);
         report.current(told);
         setDetailState("error");
@@ -149,7 +155,7 @@ export function useHistory(filters: HistoryFilters, onError: Dispatch<SetStateAc
     );
     // What could not be read of one conversation is no word about the next one.
     return () => report.current((now) => (now === told ? "" : now));
-  }, [selectedId, selectedRow, beginDetail]);
+  }, [selectedId, selectedRow, retries, beginDetail]);
 
   const reload = useCallback(() => setReloads((count) => count + 1), []);
   // Conversations also come from the account, and from the user's other devices.
