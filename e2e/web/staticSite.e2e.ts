@@ -128,6 +128,7 @@ test("a first visit keeps its invitation, and the app opens without a network", 
 
   await page.goto(`${origin}/password-reset?token=secret`);
   await page.goto(`${origin}/local/secret`);
+  await page.goto(`${origin}/shared/secret`);
   await page.goto(`${origin}/login?next=/app/chats`);
   await page.evaluate(() => fetch("/tester-supplement-v1.1.html").then((reply) => reply.text()));
   const cached = await cachedPaths(page);

@@ -13,7 +13,7 @@ const SHELL_CACHE = CACHE_PREFIX + __VERSION__;
 
 /** Pages whose address carries a token or a key; nothing of them may stay in a cache. */
 const TOKEN_PAGES =
-  /^\/(invite|join|intake|magic-login|share|oauth|auth|password-reset|reset-password|forgot-password|verify-email|tester-confirm)(\/|$)/;
+  /^\/(invite|join|intake|magic-login|shared?|oauth|auth|password-reset|reset-password|forgot-password|verify-email|tester-confirm)(\/|$)/;
 
 const OFFLINE_PAGE = `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Offline</title><h1>Corvane is offline</h1><p>Check your connection and reload.</p></html>`;
 
