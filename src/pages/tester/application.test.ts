@@ -1,4 +1,6 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { fakeService } from "#tests/fakeService.ts";
+import { acceptSupplement } from "./api.ts";
 import {
   EMPTY_APPLICATION,
   type TesterApplication,
@@ -52,4 +54,12 @@ it("sends trimmed answers, and leaves out what does not apply", () => {
   for (const field of ["phone", "apiKeyAck", "apiAckText", "providers", "roleDescription", "useCase"]) {
     expect(skipped).not.toHaveProperty(field);
   }
+});
+
+it("takes no agreement for accepted that the session's end has kept from the service", async () => {
+  fakeService({ "POST /api/tester/accept": 401, "POST /v1/auth/refresh": 401 });
+  onTestFinished(() => void vi.restoreAllMocks());
+  // The page leads there once the session has ended, which a test's page can't.
+  window.history.replaceState(null, "", "/login");
+  await expect(acceptSupplement({})).rejects.toMatchObject({ code: "session_ended" });
 });
