@@ -1649,6 +1649,24 @@ describe("sending", () => {
     expect(chat.vendors.questions[2]?.turns.at(-1)?.content).toMatch(/Write to \[EMAIL_\d+\]$/);
   });
 
+  test.each(["Smart", "Private"])(
+    "where a %s question is asked again, the name of a later private file doesn't leave as it is",
+    async (mode) => {
+      installEntityModel();
+      chat.open();
+      await choosePrivacy(mode);
+      await chat.ask("How is a payslip read?");
+      await choosePrivacy("Private");
+      await attach("mara@example.org.txt", "text/plain", "Twelve geese");
+      await chat.ask("What is this?");
+      await choosePrivacy(mode);
+      await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+      await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+      await waitFor(() => expect(chat.vendors.questions).toHaveLength(3));
+      expect(JSON.stringify(chat.turns())).not.toContain("mara@");
+    },
+  );
+
   test("a question that is asked again brings the files before it, and none that came later", async () => {
     chat.open();
     await attach("rules.txt", "text/plain", "Geese first");

@@ -17,9 +17,12 @@ export const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !==
  * The names of files that came after a question which is asked again. The service adds all that it has kept unless they are
  * named, and another vendor's model must not get what it is not asked about. Phones call every photograph "image.jpg".
  */
-export const listLaterFiles = (turn: Asked): string[] => [
-  ...new Set(turn.laterMessages().flatMap(({ attachments = [] }) => attachments.map(({ name }) => name))),
-];
+export function listLaterFiles({ privacy, laterMessages }: Asked): string[] {
+  // Outside Smart mode it keeps none and adds none, and a private file's name may not leave as it is.
+  if (privacy !== "smart") return [];
+  const kept = laterMessages().filter(({ _privacy = "smart" }) => _privacy === "smart");
+  return [...new Set(kept.flatMap(({ attachments = [] }) => attachments.map(({ name }) => name)))];
+}
 
 /** What the service has said that it keeps, and adds by itself: only in Smart mode, and with memory on. */
 function listKept(turn: Asked): readonly string[] {
