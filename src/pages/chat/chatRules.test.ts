@@ -225,6 +225,8 @@ test.each([
   [403, undefined, "openrouter: anthropic says Forbidden", "anthropic"],
   [400, undefined, "Incorrect API key provided", "configured vendor"],
   [403, "keyless_model_not_allowed", "Add an API key", undefined],
+  [402, "budget_exceeded", "The budget of the project “API keys” is used up", undefined],
+  [403, "provider_auth", "OpenAI does not accept the API key", "openai"],
   [500, undefined, "Invalid API key", undefined],
   [400, undefined, "The prompt is too long", undefined],
 ])("status %i with code %s and %j is a failure of %s", (status, code, message, vendor) => {

@@ -13,9 +13,8 @@ const BALANCE_PATTERNS = /credit|billing|quota/;
 /** "together" is more often a plain word than a vendor. */
 const NAMED_VENDORS = VENDOR_IDS.filter((id) => id !== "together");
 
-/** Refusals of the service itself, whatever words they use. */
-const OWN_REFUSAL =
-  /^(keyless_.*|policy_blocked|shared_key_restricted|byok_key_missing|managed_mode_unavailable)$/;
+/** Of a vendor's own words. The service's refusals have other codes, and may name a project "API keys". */
+const VENDOR_CODE = /^provider_/;
 
 export interface VendorFailure {
   /** Its id, where the words name it. */
@@ -38,7 +37,8 @@ export function detectVendorFailureText(text: string | undefined): VendorFailure
 
 export function detectVendorAuthFailure(failure: unknown): VendorFailure | null {
   if (!(failure instanceof ApiError) || ![400, 401, 402, 403].includes(failure.status ?? 0)) return null;
-  return OWN_REFUSAL.test(failure.code ?? "") ? null : detectVendorFailureText(failure.message);
+  const isVendors = failure.code === undefined || VENDOR_CODE.test(failure.code);
+  return isVendors ? detectVendorFailureText(failure.message) : null;
 }
 
 /** A stream has begun with status 200 by the time the vendor refuses, so its stages tell who did. */
