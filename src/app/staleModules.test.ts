@@ -35,6 +35,15 @@ it("leaves what would end with the page to its user", async () => {
   expect(reload).toHaveBeenCalled();
 });
 
+it("keeps what was downloaded beside the app, such as the model that hides names", async () => {
+  const names = new Set(["dw-shell-1.0.0", "dw-entity-model"]);
+  const keys = async () => [...names];
+  vi.stubGlobal("caches", { keys, delete: async (name: string) => names.delete(name) });
+  vi.stubGlobal("location", { reload: vi.fn() });
+  await loadNewRelease({ force: true });
+  expect([...names]).toEqual(["dw-entity-model"]);
+});
+
 const typed = (type: string) => new Response("", { headers: { "Content-Type": type } });
 
 it.each([

@@ -42,9 +42,11 @@ export async function findHostRelease(): Promise<Release> {
   }
 }
 
+/** Those of the app itself. The others hold downloads, such as the 100 MB of the model that hides names. */
 async function clearCaches(): Promise<void> {
   const names = "caches" in window ? await caches.keys() : [];
-  await Promise.allSettled(names.map((name) => caches.delete(name)));
+  const own = names.filter((name) => name.startsWith("dw-shell-"));
+  await Promise.allSettled(own.map((name) => caches.delete(name)));
 }
 
 async function unregisterWorkers(): Promise<void> {
