@@ -2,6 +2,7 @@ import { cleanup, fireEvent, screen, waitFor, within } from "@testing-library/re
 import { beforeEach, describe, expect, test } from "vitest";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { installEntityModel } from "#tests/entityWorker.ts";
 import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 import { writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
@@ -81,6 +82,22 @@ describe("the review of personal data", () => {
     expect(contextOfLastTurn()).toEqual([]);
     await waitFor(async () => expect(await chat.stored()).toEqual(["Write to her", "Gladly"]));
   });
+});
+
+test("in private mode, a rule for a phrase learns no longer word of those that the page has hidden", async () => {
+  installEntityModel();
+  const yaml = generateRuleYaml(
+    "No sea",
+    [createBlock("prompt_phrase", { phrases: "mar" })],
+    [],
+    [createBlock("block", { message: "Not here." })],
+  );
+  expect((await chat.account.post("/v1/dwp/import", { yaml })).status).toBe(200);
+  chat.open();
+  await choosePrivacy("Private");
+  await chat.ask("Write to mara@example.org");
+  await waitFor(() => expect(chat.vendors.questions).toHaveLength(1));
+  expect(JSON.stringify(chat.turns())).not.toContain("mara");
 });
 
 describe("commands", () => {

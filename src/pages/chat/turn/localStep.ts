@@ -1,6 +1,7 @@
 /** Everything that a turn takes off the device, after the local replacement of personal data. */
 import type { OrchestrateRequest, WireAttachment } from "#common/chat/wire.ts";
 import { decodeText } from "#common/decodeText.ts";
+import { escapeRegExp } from "#common/text.ts";
 import { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
@@ -194,23 +195,20 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   return { prompt, context, attachments, systemPrompt };
 }
 
-const IN_WORD = /[\p{L}\p{N}_]/u;
+/** In a text without capitals. Scripts that have none put no blanks between words, or particles beside them. */
+const IN_WORD = "[\\p{Ll}\\p{M}\\p{N}]";
 
-/** Where a phrase stands in a text, with the rest of the words that it begins or ends in: rules mean whole words. */
-function findWithWords(text: string, phrase: string): string[] {
-  const found: string[] = [];
-  for (let at = text.indexOf(phrase); at !== -1; at = text.indexOf(phrase, at + phrase.length)) {
-    let [start, end] = [at, at + phrase.length];
-    while (IN_WORD.test(text.charAt(start - 1)) && IN_WORD.test(phrase.charAt(0))) start--;
-    while (IN_WORD.test(text.charAt(end)) && IN_WORD.test(phrase.charAt(phrase.length - 1))) end++;
-    found.push(text.slice(start, end));
-  }
-  return found;
+/** As rules mean it: whole words, also with an ending as in "Annas". */
+function hasPhrase(text: string, phrase: string): boolean {
+  const isInWord = (sign: string) => new RegExp(IN_WORD, "u").test(sign);
+  const start = isInWord(phrase.slice(0, 1)) ? `(?<!${IN_WORD})` : "";
+  const end = isInWord(phrase.slice(-1)) ? `(?=s?(?!${IN_WORD}))` : "";
+  return new RegExp(start + escapeRegExp(phrase) + end, "u").test(text);
 }
 
 /**
- * A rule that blocks an address, or words around one, must meet them, so the service is told such words. It knows them
- * from the rule.
+ * A rule that blocks an address, or words around one, must meet them, so the service is told which of its phrases were
+ * written. It learns nothing else of what was hidden: "Berg" must not tell it of Mrs Schönberger.
  */
 export async function nameBlockedWords(
   { conversation, requestOptions }: Turn,
@@ -220,10 +218,9 @@ export async function nameBlockedWords(
   const written = restorePseudonyms(request.prompt, conversation.reversalMap).toLowerCase();
   if (written === sent) return request;
   const phrases = (await listBlockedPhrases(requestOptions)).map((phrase) => phrase.trim().toLowerCase());
-  const named = phrases
-    .filter((phrase) => phrase !== "")
-    .flatMap((phrase) => findWithWords(written, phrase))
-    .filter((words) => !sent.includes(words));
+  const named = phrases.filter(
+    (phrase) => phrase !== "" && hasPhrase(written, phrase) && !hasPhrase(sent, phrase),
+  );
   return named.length > 0 ? { ...request, hidden_words: [...new Set(named)].slice(0, MOST_WORDS) } : request;
 }
 
