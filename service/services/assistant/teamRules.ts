@@ -1,4 +1,5 @@
 /** Lets the fields that the account's teams have locked win over a turn, and names the teams whose memory it gets. */
+import { TEAM_MEMORY_ID } from "#common/memory.ts";
 import { oneOf } from "#common/normalise.ts";
 import type { TeamLockedFields } from "#common/people/teams.ts";
 import { pluralize } from "#common/text.ts";
@@ -91,13 +92,16 @@ export function createTeamRules({ use }: ServiceContext) {
         `Your team ${saving.title} requires conversations to be saved. ${advice}`,
       );
     const isSmartChat = turn.privacyMode === "smart" && CHAT_PURPOSES.includes(turn.purpose);
+    // The user may leave out what no team has locked in.
+    const isLeftOut = turn.retrieval?.excludedSourceIds?.includes(TEAM_MEMORY_ID);
+    const layers = isLeftOut ? turn.layers.filter((layer) => layer !== "team") : turn.layers;
     // The team of longest standing comes last, so that making a team of one's own lifts no lock.
     const locked = teams.reduce((turn, { locks }) => applyLocks(turn, locks), turn);
     return {
       ...locked,
       lengthLimit: describeLengthLimit(teams, turn.settings?.maxTokens, locked.settings?.maxTokens),
       mustBeSaved: Boolean(saving),
-      memoryTeamIds: listMemoryTeams(teams, { ...turn, isSmartChat }),
+      memoryTeamIds: listMemoryTeams(teams, { ...turn, layers, isSmartChat }),
     };
   };
 }

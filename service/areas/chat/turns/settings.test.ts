@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { TEAM_MEMORY_ID } from "#common/memory.ts";
 import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
@@ -257,6 +258,18 @@ const ROWS: Record<string, Row> = {
     turn: options({ inject_context: false }),
     sent: ["pond is shallow"],
     kept: ["my shop's name"],
+  },
+  "team memory, excluded": {
+    async set(user) {
+      const added = await inTeam({ inProject: true })(user);
+      return options({ ...added?.prompt_options, excluded_source_ids: [TEAM_MEMORY_ID] });
+    },
+    kept: ["pond is shallow"],
+  },
+  "team memory, excluded and locked on": {
+    set: inTeam({ locks: { inject_context: true } }),
+    turn: options({ excluded_source_ids: [TEAM_MEMORY_ID] }),
+    sent: ["pond is shallow"],
   },
   "team memory in private mode": {
     set: inTeam({ inProject: true, locks: { inject_context: true } }),
