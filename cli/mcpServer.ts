@@ -10,10 +10,12 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { createStoredTests } from "#daemon/services/retiredFacts.ts";
+import { refuseCommand } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
+import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { createSentenceModel, type SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createToolServer, SAVED_MATERIAL, type ServedTool } from "#node/toolServer.ts";
@@ -62,7 +64,8 @@ function read(history: History, recall: HistoryRecall, input: unknown, hide: Hid
   const { id } = TOOLS.read_conversation.input.parse(input);
   const found = history.getRecallable(id);
   // What a model on this computer has answered goes to no vendor.
-  if (!found || history.findLocalModel(id)) throw new Error("There is no conversation with that id.");
+  if (!found || history.findLocalModel(id))
+    throw refuseCommand("NOT_FOUND", "There is no conversation with that id.");
   const { title, text } = recall.readInForce(found, CONVERSATION_MAX);
   return `${SAVED_MATERIAL}\n\n${showConversation(hide(`${title}\n\n${text}`))}`;
 }
@@ -98,7 +101,7 @@ export function openHistory(
       // Looked at anew for every call: the window may have changed them meanwhile.
       const privacy = createPrivacy({ documents, now: Date.now });
       if (privacy.isLocalOnly())
-        throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
+        throw refuseCommand(LOCAL_ONLY, "Corvane hands nothing out: its user has switched “Local only” on.");
       tests = createStoredTests(documents);
       const hide = openScreen(privacy);
       return name === "read_conversation" ? read(history, recall, input, hide) : search(recall, input, hide);
@@ -115,7 +118,7 @@ export const serveHistory = () =>
   withDatabase(async (db) => {
     const { answer, close } = openHistory(db);
     const running = new Set<Promise<string>>();
-    const server = createToolServer(TOOLS, (name, input) => {
+    const server = createToolServer(TOOLS, console.error, (name, input) => {
       const call = answer(name, input);
       running.add(call);
       return call.finally(() => running.delete(call));

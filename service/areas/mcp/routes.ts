@@ -17,7 +17,7 @@ import { createMemoryTools } from "./tools.ts";
 
 const CALLS_A_MINUTE = 120;
 
-export default defineRoutes(mcpApi, ({ use }) => {
+export default defineRoutes(mcpApi, ({ log, use }) => {
   const [programs, apiKeys, limits] = [use(createPrograms), use(createApiKeys), use(createRateLimits)];
   const { tools, call } = use(createMemoryTools);
   const turns = use(createLoopTurns);
@@ -55,7 +55,7 @@ export default defineRoutes(mcpApi, ({ use }) => {
         const tool = message.method === "tools/call" && tools[String(asRecord(message.params).name)];
         if (tool) requireRight(c, program, tool.right);
       }
-      const server = createToolServer(served, async (name, input) => {
+      const server = createToolServer(served, log, async (name, input) => {
         await turns.take(caller.accountId);
         return turns.count(caller.accountId, () => call(name, caller, input));
       });
