@@ -1,6 +1,7 @@
 /** Which vendor answers in which context of the window. */
 
 import { asRecord, isRecord } from "#common/normalise.ts";
+import { isKeyVendorId } from "#common/vendors.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { ProviderKeyring } from "./keyring.ts";
@@ -86,7 +87,11 @@ export function choosingFirstConnected(
     if (chosen?.vendor === newVendor) return chosen;
     // The first vendor was never picked. Whoever connects another one after its refusal wants that one.
     const isRefusing = chosen && !chosen.model && choices.refusing.has(chosen.vendor);
-    const hasKey = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
+    // A locked keyring has lost no key, and private chats must not go to another vendor for it.
+    const hasKey =
+      chosen &&
+      isKeyVendorId(chosen.vendor) &&
+      (await keyring.get(chosen.vendor).catch(() => undefined)) !== null;
     return hasKey && !isRefusing ? chosen : { vendor: newVendor };
   }
   return {

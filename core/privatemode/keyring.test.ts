@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { CodedError } from "#node/errors.ts";
+import { keyringLocked } from "#node/keystore.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { DaemonCommandError } from "../runtime/driftwellIpcClient.ts";
 import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
@@ -112,6 +113,17 @@ test("the first vendor with a key answers in private mode, until it has none", a
   const picked = { vendor: "cohere", model: "command-a" };
   choices.set(undefined, picked);
   await set({ vendor: "cohere", credential: "k" });
+  expect(choices.get()).toEqual(picked);
+});
+
+test("a key added while the keyring is locked takes no private chat from the vendor that was picked", async () => {
+  const { connections } = start({ SET_VENDOR_CONNECTION: stopped });
+  const choices = createChoiceStore();
+  const picked = { vendor: "cohere", model: "command-a" };
+  choices.set(undefined, picked);
+  const keyring = { get: () => Promise.reject(keyringLocked()) };
+  const { set } = choosingFirstConnected(connections, { choices, keyring, findLocalModels: async () => [] });
+  await set({ vendor: "mistral", credential: "k" });
   expect(choices.get()).toEqual(picked);
 });
 
