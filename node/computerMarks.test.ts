@@ -43,6 +43,8 @@ test("a copied disk is on another computer, and a backup or a new system on the 
   expect(await isOther("two", { ...wifi("a1"), eth0: { address: "e1" } })).toBe(false);
   // Nothing to go by: its card hides, or has no driver yet.
   expect(await isOther("two", { eth0: { address: "99", assigned: 3 } })).toBe(false);
+  expect(await isOther("one", dock)).toBe(false);
+  expect(isOtherComputer(await marksOf("one", dock), laptop)).toBe(false);
 
   const container = await marksOf("one", bridge);
   expect(isOtherComputer(container, await marksOf("one", bridge))).toBe(false);

@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { sha256Hex } from "./sha256Hex.ts";
 
 export interface ComputerMarks {
+  /** Of what is built in. */
   network: string[];
   system: string[];
 }
@@ -35,14 +36,15 @@ export async function readComputerMarks(root = "/"): Promise<ComputerMarks> {
   const all = (await Promise.all(names.map((name) => readAddress(join(folder, name))))).flatMap(
     (found) => found ?? [],
   );
-  const builtIn = all.filter(({ isPlugged }) => !isPlugged);
+  const addressesOf = (wanted: { isPlugged: boolean }) =>
+    all.flatMap(({ address, isPlugged }) => (isPlugged === wanted.isPlugged ? address : []));
   const system = await readLine(join(root, "etc/machine-id"));
   // Hashed, since these lie in a file that backups take along.
   const marks = (values: string[]) => values.map((value) => sha256Hex(`computer ${value}`).slice(0, 24));
   return {
-    // What is plugged in may be at another computer tomorrow.
-    network: marks((builtIn.length > 0 ? builtIn : all).map(({ address }) => address)),
-    system: marks(system ? [system] : []),
+    network: marks(addressesOf({ isPlugged: false })),
+    // What is plugged in may be elsewhere tomorrow, and is all there is while a built-in card is off.
+    system: marks([system, ...addressesOf({ isPlugged: true })].filter(Boolean)),
   };
 }
 
