@@ -438,6 +438,10 @@ test("the import page of the web app, and no other page, can have a folder impor
   expect(await (await call("/local-import", origin, { path: "../etc" })).json()).toEqual({
     error: expect.any(String),
   });
+  const endless = await (await call("/local-import", origin, { path: "a".repeat(300) })).text();
+  expect(endless).toContain("can't be read");
+  expect(endless).not.toContain(daemon.folder);
+  expect(daemon.logged.splice(0)).toEqual([expect.stringContaining("ENAMETOOLONG")]);
   expect(await (await call("/local-import", origin, { path: "my chats" })).json()).toEqual({ count: 1 });
   expect((await createConversationHistoryProvider(client).search({ query: "because" })).total).toBe(1);
 });

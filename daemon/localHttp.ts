@@ -8,7 +8,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { asRecord } from "#common/normalise.ts";
-import { messageOf } from "#node/errors.ts";
+import { DISK_FULL_TEXT, isCodedError, isDiskFull, messageOf } from "#node/errors.ts";
 import type { History } from "#node/history/history.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
 import { isMissing } from "#node/ownerFiles.ts";
@@ -48,7 +48,11 @@ export function createLocalHttp(options: {
       const { written } = await importHistory({ path, history });
       return { count: written };
     } catch (failure) {
-      return { error: messageOf(failure) };
+      // The system's own words name the folder's place.
+      const isForUser = isCodedError(failure) || Object(failure).code === undefined;
+      if (isForUser) return { error: messageOf(failure) };
+      log(`A folder was not imported: ${messageOf(failure)}`);
+      return { error: isDiskFull(failure) ? DISK_FULL_TEXT : "That folder can't be read." };
     }
   }
 
