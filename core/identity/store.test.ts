@@ -116,6 +116,15 @@ describe("restoring", () => {
     expect((await identity.showRecoveryPhrase()).phraseWords.join(" ")).toBe(phrase);
     await expect(identity.restoreFromRecoveryPhrase(pasted)).rejects.toEqual(refused("ALREADY_CONFIGURED"));
   });
+
+  test("over an identity in use leaves the words of that one, which open its exports", async () => {
+    const identity = open({ isPaired: async () => false });
+    const { fingerprint } = await identity.createSilent();
+    const words = (await identity.showRecoveryPhrase()).phraseWords.join(" ");
+    await identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: generateMnemonic() });
+    expect((await identity.getStatus()).fingerprint).not.toBe(fingerprint);
+    expect(await keystore.getSecret(`phrase:${fingerprint}`)).toBe(words);
+  });
 });
 
 describe("failures", () => {

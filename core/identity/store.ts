@@ -331,14 +331,8 @@ export function createIdentityStore({
           );
         }
         const phrase = normalisePhrase(candidateRecoveryPhrase);
-        const earlier = (await exists()) ? state.fingerprint : undefined;
-        const fingerprint = await persistNewIdentity(phrase, { silent: true, backedUp: true });
-        // The old keys go last, and spare entries harm nobody.
-        if (earlier !== undefined && earlier !== fingerprint)
-          await Promise.allSettled(
-            ["secretkey", "phrase"].map((kind) => keystore.deleteSecret(`${kind}:${earlier}`)),
-          );
-        return { fingerprint };
+        // The secrets of an earlier identity stay: its words alone open the exports that were made with it.
+        return { fingerprint: await persistNewIdentity(phrase, { silent: true, backedUp: true }) };
       }),
 
     async getRecoveryKeys(phrase) {
