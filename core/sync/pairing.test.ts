@@ -160,6 +160,13 @@ test.each([-11, 11])("a request whose clock is %i minutes off is refused for tha
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await settled(() => old.pairing.openRequests()).toMatchObject([{ label: "Laptop", clocksDiffer: true }]);
   await expect(old.pairing.approve(code)).rejects.toEqual(refusal("CLOCKS_DIFFER"));
+
+  // Once the clocks are set, it asks with a new code.
+  const { type, body } = JSON.parse(network.packets.at(-1) as string);
+  const anew = { ...body, nonce: "ab".repeat(16), issuedAt: now };
+  const { signature: sig } = await identity.signChallenge(canonicalJson(anew));
+  await old.pairing.handle({ type, body: anew, sig });
+  expect(old.pairing.openRequests()).toMatchObject([{ label: "Laptop", clocksDiffer: false }]);
 });
 
 test("two requests made up to have the same code let neither device in", async () => {

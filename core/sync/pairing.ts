@@ -136,7 +136,10 @@ export function createPairing({
     const name = canonicalJson(fields);
     if (Number.isNaN(age) || seen.has(name) || body.deviceId === deviceId) return;
     seen.add(name);
-    incoming.push({ body, receivedAt, clocksDiffer: age > PAIRING_CODE_MS });
+    const isOff = age > PAIRING_CODE_MS;
+    // Its earlier try would go on asking for as long as this device's clock was set back since.
+    if (!isOff) incoming = incoming.filter((one) => !one.clocksDiffer || one.body.deviceId !== body.deviceId);
+    incoming.push({ body, receivedAt, clocksDiffer: isOff });
     emit("sync.pairingRequested", {
       label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
       requestedAt: new Date(receivedAt).toISOString(),
