@@ -12,7 +12,7 @@ import { accessDenied } from "../errors.ts";
 import type { AclAction, ApplyResult, VaultDelta, VaultEntry, VaultEnvelope } from "../types.ts";
 import { actingMember, type Opened, revised } from "./access.ts";
 import { openable, openableIndex } from "./damage.ts";
-import { isEmptied, withoutEmptied } from "./envelope.ts";
+import { isEmptied, type VaultHead, withoutEmptied } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
 import { findCarriedChanges } from "./reconcile.ts";
 import { resealEntries, resealIndex, rotate, withoutHolders } from "./rotation.ts";
@@ -29,6 +29,16 @@ const withoutRemovals = (vault: VaultEnvelope): VaultEnvelope => ({
   ...vault,
   bundles: withoutEmptied(vault.bundles),
 });
+
+/** Far more than devices ever lie apart. */
+const LARGEST_LEAP = 1_000_000;
+
+/** A change after a counter's last number would leave a vault that no device opens. */
+function refuseLeap(remote: VaultHead, local: VaultHead): void {
+  const revision = remote.epoch > local.epoch ? 0 : local.metaRev;
+  if (Math.max(remote.epoch - local.epoch, remote.metaRev - revision) > LARGEST_LEAP)
+    throw accessDenied("insufficient_role");
+}
 
 const idsOf = (entries: readonly VaultEntry[]) => new Set(entries.map(({ id }) => id));
 
@@ -97,6 +107,7 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
     if (delta.epoch < outline.epoch) return unchanged("stale");
     const rekeyed = delta.epoch > outline.epoch;
     if (rekeyed && !delta.full) return unchanged("needs-full-state");
+    refuseLeap(delta, outline);
 
     const fresh = {
       bundles: lacking(delta.bundles, outline.bundleIds),
@@ -204,6 +215,7 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
         await merge({ ...vault, full: true });
         return;
       }
+      refuseLeap(vault, local);
       const removedHolders = mine.meta.removedHolders?.filter(({ id }) => id !== host) ?? [];
       const forgiving = { ...mine, meta: { ...mine.meta, removedHolders } };
       const index = openableIndex(vault.indexBlob, theirs.contentKey);
