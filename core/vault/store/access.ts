@@ -1,7 +1,7 @@
 /** Opening a vault as this device and its member, and the order in which its changes run. */
 import { createKeyedQueue } from "#node/queue.ts";
 import { type Bytes, fromBase64, toBase64, wipe } from "#node/sodium.ts";
-import { evaluateAclPolicy } from "../acl-policy.ts";
+import { evaluateAclPolicy, validateAclPolicy } from "../acl-policy.ts";
 import { decryptStream, encryptStream, unwrapKey, wrapKeyForRecipient } from "../crypto.ts";
 import { accessDenied, VaultError } from "../errors.ts";
 import type {
@@ -77,6 +77,15 @@ export function actingMember(meta: VaultMeta, deviceId: string): { memberId: str
   return { memberId, policy: policy ?? { memberId, role: "share" } };
 }
 
+/** Whoever holds the key writes the policies. A senseless one must not keep all vaults from being listed. */
+function checkPolicy(policy: AclPolicy): void {
+  try {
+    validateAclPolicy(policy);
+  } catch (cause) {
+    throw new VaultError("VAULT_CORRUPT", { cause });
+  }
+}
+
 /** Opens with the key that this device holds, whatever its member may do. The caller wipes the key. */
 export function unlock(head: VaultHead, keys: VaultDeviceKeys & { id: string }): Opened {
   const wrap = head.wrappedKeys.find(({ recipientId }) => recipientId === keys.id);
@@ -89,7 +98,9 @@ export function unlock(head: VaultHead, keys: VaultDeviceKeys & { id: string }):
   }
   try {
     const meta = checkMeta(openJson(head.meta, contentKey));
-    return { contentKey, meta, deviceId: keys.id, ...actingMember(meta, keys.id) };
+    const acting = actingMember(meta, keys.id);
+    checkPolicy(acting.policy);
+    return { contentKey, meta, deviceId: keys.id, ...acting };
   } catch (failure) {
     wipe(contentKey);
     throw failure;

@@ -2,9 +2,13 @@ import { cpSync } from "node:fs";
 import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { createInMemoryKeystore } from "../../identity/keystore.ts";
+import { deviceKeysFromSeed } from "../crypto.ts";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testing/testDevice.ts";
 import type { DeltaLimit, VaultDelta, VaultErrorCode } from "../types.ts";
+import { unlock } from "./access.ts";
+import { DEVICE_KEY_ACCOUNT } from "./device.ts";
 import { realFs } from "./files.ts";
+import { rotate } from "./rotation.ts";
 
 const refused = (code: VaultErrorCode) => expect.objectContaining({ name: "VaultError", code });
 const FOREIGN = "00000000-0000-4000-8000-000000000000";
@@ -428,6 +432,19 @@ describe("what others send", () => {
     const delta = { ...a.store.serialize(vaultId), full: true };
     await expect(b.store.applyDelta(change(delta) as VaultDelta)).rejects.toEqual(refused(code));
     expect(b.file(vaultId)).toBe(before);
+  });
+
+  test("no key is taken over with a policy that would keep the vaults from being listed", async () => {
+    const id = await idOf(a);
+    const seed = await a.keystore.getSecret(DEVICE_KEY_ACCOUNT + id);
+    const vault = a.store.serialize(vaultId);
+    const opened = unlock(vault, { id, ...deviceKeysFromSeed(String(seed)) });
+    const { holders, policies } = opened.meta;
+    const senseless = Object.keys(policies).map((memberId) => [memberId, { memberId, role: "owner" }]);
+    const meta = { ...opened.meta, policies: Object.fromEntries(senseless) };
+    const delta = { ...(await rotate(vault, opened, meta, holders, Date.now())), full: true };
+    await expect(b.store.applyDelta(delta)).rejects.toEqual(refused("VAULT_CORRUPT"));
+    expect(await b.titles(vaultId)).toEqual(["old"]);
   });
 
   test("an unknown vault is taken in only whole and with a key", async () => {
