@@ -21,9 +21,13 @@ export function AttemptApproval({
 
   /** The answer comes when the run has ended or asks again. The buttons stay disabled until the page shows which. */
   const decide = (approval: PendingAgentApproval, decision: Decision) =>
-    deciding.run(() =>
-      agentRequests.decide(approval, decision).finally(() => Promise.all([reload(), onReload()])),
-    );
+    deciding.run(async () => {
+      try {
+        await agentRequests.decide(approval, decision);
+      } finally {
+        await Promise.all([reload(), onReload()]);
+      }
+    });
 
   if (error)
     return <AlertLine onRetry={reload}>{explainAfter("Could not load what it asks")(error)}</AlertLine>;
