@@ -65,7 +65,6 @@ test.each<[string, (stores: Stores, vaultId: string) => Promise<unknown>, boolea
   await identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: generateMnemonic() }).catch(() => {});
   expect((await identity.getPublicKey()) !== fingerprint).toBe(isReplaced);
   expect(await store.readBundles(vaultId)).toHaveLength(1);
-  expect((await stores.getProductionKeystore().getSecret(`secretkey:${fingerprint}`)) === null).toBe(
-    isReplaced,
-  );
+  // Earlier encrypted exports open with no other one.
+  expect(await stores.getProductionKeystore().getSecret(`secretkey:${fingerprint}`)).not.toBeNull();
 });
