@@ -94,6 +94,8 @@ test("what could not be read of one artifact is not said of the next one", async
   });
   render(<LibraryWorkspace onNavigate={() => {}} />);
   await screen.findByRole("alert");
+  await userEvent.click(screen.getByRole("button", { name: /^Letter to an office/ }));
+  await screen.findByRole("alert");
   await userEvent.click(screen.getByRole("button", { name: /^Heritage reader/ }));
   await screen.findByRole("heading", { name: "Heritage reader" });
   expect(screen.queryByRole("alert")).toBeNull();

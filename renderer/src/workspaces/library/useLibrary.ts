@@ -130,7 +130,8 @@ export function useLibrary({ showRoutines }: { showRoutines(): void }) {
     select(artifact: Artifact): void {
       // What has failed with the one before is no word about this one.
       setError("");
-      select(artifact);
+      // As a new object it is read again, also when it was the one that failed.
+      select({ ...artifact });
     },
 
     remove: (artifact: Artifact) => takeAway("delete", () => artifactsBridge.remove(artifact)),
