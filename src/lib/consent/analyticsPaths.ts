@@ -55,6 +55,7 @@ const SECRET_PREFIXES = [
   "/password-reset",
   "/verify-email",
   "/share/",
+  "/shared/",
 ];
 const SECRET_PAGES = ["/oauth/callback", "/auth/local", "/allow-program"];
 
