@@ -1,5 +1,6 @@
 /** Who takes part in a structured debate, in which role and for how long, by the strategy that the user chose. */
 import type { DebateBody } from "#common/api/research.ts";
+import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import { refuse } from "../../../errors.ts";
 
 export const DEBATE_ROLES = new Map([
@@ -35,7 +36,6 @@ export interface DebatePlan {
 }
 
 const MIN_PARTICIPANTS = 2;
-const USUAL_PARTICIPANTS = 3;
 const MAX_PARTICIPANTS = 6;
 const UNBOUND = { forbiddenModels: [], minParticipants: MIN_PARTICIPANTS, costCeilingUsd: undefined };
 
