@@ -73,9 +73,10 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
   );
   useFoundNews(query, shown.length, "model");
   const vendors = useMemo(() => vendorsOf(offered), [offered]);
+  const savedCount = offered.filter(models.isFavorite).length;
   const filters = [
     ["all", "All"],
-    ["saved", `Saved ${catalog?.favorites.length || ""}`.trim()],
+    ["saved", `Saved ${savedCount || ""}`.trim()],
     ...vendors.map((id) => [id, vendorLabel(id)] as const),
   ] as const;
 

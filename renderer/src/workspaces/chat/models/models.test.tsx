@@ -84,5 +84,6 @@ test.each([true, false])(
     await screen.findByRole("button", { name: "Save Mistral Large" });
     const offered = screen.queryAllByRole("button", { name: "Remove Claude Sonnet" });
     expect(offered).toHaveLength(isPrivate ? 1 : 0);
+    screen.getByRole("button", { name: isPrivate ? "Saved 1" : "Saved" });
   },
 );
