@@ -55,7 +55,7 @@ export function RoomWorkbench({ spaces, complete, picked }: RoomWorkbenchInput) 
   if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
   else if (spaceId && complete && !spaces.some(({ id }) => id === spaceId)) setSpaceId("");
 
-  // With the spaces, the rooms are read again too: the last attempt may have failed.
+  // With the spaces, and when a team is pressed, the rooms are read again: the last attempt may have failed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (!spaceId) return;
@@ -68,7 +68,7 @@ export function RoomWorkbench({ spaces, complete, picked }: RoomWorkbenchInput) 
         setError(errorText(failure));
       },
     );
-  }, [spaceId, spaces, begin]);
+  }, [spaceId, spaces, picked, begin]);
 
   const rooms = found?.spaceId === spaceId ? found.rooms : undefined;
   const room = pickedRoom === "" ? undefined : (rooms?.find(({ id }) => id === pickedRoom) ?? rooms?.[0]);
