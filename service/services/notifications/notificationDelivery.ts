@@ -89,11 +89,24 @@ export function createNotificationDelivery(
     scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
   }
 
+  /** The projects' own service needs this one to start, through invitations. */
+  const hasLeft = (accountId: string, { senderId, scope }: Notice): boolean =>
+    senderId !== undefined &&
+    scope?.kind === "project" &&
+    !db
+      .prepare(
+        `SELECT 1 FROM projects WHERE id = $id AND (account_id = $accountId
+           OR team_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId))`,
+      )
+      .get({ id: scope.id, accountId });
+
+  /** What others do in a project is nothing for whoever was removed from its team meanwhile. */
   const dequeue = (accountId: string, queue: Queue): Notice[] =>
     takeAll
       .all(accountId, queue)
       .sort((a, b) => a.key - b.key)
-      .map(({ notice }) => open(accountId, notice));
+      .map(({ notice }) => open(accountId, notice))
+      .filter((notice) => !hasLeft(accountId, notice));
 
   /** Answers whether it was sent. */
   function sendMail(accountId: string, { kind, title, body, path, senderId }: Notice): boolean {
@@ -112,7 +125,7 @@ export function createNotificationDelivery(
       enqueue(accountId, "quiet-hours", notice, quietUntil);
       return;
     }
-    const { kind, title, body, path, senderId, about } = notice;
+    const { kind, title, body, path, senderId, about, scope } = notice;
     /** For what goes out as the service's own words. */
     const clean = (text: string) => (senderId ? mailbox.cleanWords(senderId, text) : text);
     if (channels.includes("in_app")) showInApp(accountId, notice);
@@ -139,7 +152,7 @@ export function createNotificationDelivery(
     if (isLost && (isWanted || (!mayMail && tier !== "digest"))) showInApp(accountId, notice);
     if (!isWanted && tier === "activity") {
       const dueAt = now() + digestPeriod(rules.get(accountId));
-      const line = { kind, title: clean(title), body: "", about: about && clean(about), senderId };
+      const line = { kind, title: clean(title), body: "", about: about && clean(about), senderId, scope };
       enqueue(accountId, "activity-digest", line, dueAt);
     }
   }
@@ -156,20 +169,8 @@ export function createNotificationDelivery(
     moveQueue(accountId, "activity-digest", (dueAt) => dueAt + longer);
   });
 
-  /** The projects' own service needs this one to start, through invitations. */
-  const hasLeft = (accountId: string, { senderId, scope }: Notice): boolean =>
-    senderId !== undefined &&
-    scope?.kind === "project" &&
-    !db
-      .prepare(
-        `SELECT 1 FROM projects WHERE id = $id AND (account_id = $accountId
-           OR team_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId))`,
-      )
-      .get({ id: scope.id, accountId });
   scheduler.handle("quiet-hours", ({ key: accountId }) => {
-    // What others do in a project is nothing for whoever was removed from its team overnight.
-    for (const notice of dequeue(accountId, "quiet-hours"))
-      if (!hasLeft(accountId, notice)) deliver(accountId, notice);
+    for (const notice of dequeue(accountId, "quiet-hours")) deliver(accountId, notice);
   });
 
   scheduler.handle("activity-digest", ({ key: accountId }) => {

@@ -525,21 +525,29 @@ test("whoever gets a task is told, also of comments on it, by whichever name the
   }
 });
 
-test("the digest names the tasks that it tells of", async () => {
+test("the digest names the tasks that it tells of, and none to whoever has been removed from the team", async () => {
   const { ada, cloud } = await startWorkScene();
   const people = cloud.use(createAccountPeople);
   const { id: teamId } = people.teams.add(ada.id, "Farm");
   const project = `${WORK}/projects/${cloud.use(createProjects).add({ teamId }, { title: "Shared" }).id}`;
-  const ben = await register(cloud, "ben@example.org");
-  people.members.add(teamId, ben.id, "member");
-  for (const title of ["Feed", "Count"]) {
-    const { id, revision } = (await ada.post(`${project}/items`, { title })).body.item;
-    await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref: ben.email } });
+  const [ben, kim] = [await register(cloud, "ben@example.org"), await register(cloud, "kim@example.org")];
+  for (const person of [ben, kim]) {
+    people.members.add(teamId, person.id, "member");
+    for (const title of ["Feed", "Count"]) {
+      const { id, revision } = (await ada.post(`${project}/items`, { title })).body.item;
+      await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref: person.email } });
+    }
   }
+  await ada.delete(`/v1/teams/${teamId}/members/${kim.id}`);
   cloud.clock.now += DAY_MS;
   await cloud.use(createScheduler).runDue();
-  const digest = { subject: "Your digest: 2 updates", text: "A task is yours now: “Feed”, “Count”" };
-  expect(cloud.use(createMailbox).list()).toContainEqual(expect.objectContaining(digest));
+  const mails = cloud.use(createMailbox).list();
+  const digestsOf = (person: typeof ben) =>
+    mails.filter(({ to, subject }) => to === person.email && subject.startsWith("Your digest"));
+  expect(digestsOf(ben)).toMatchObject([
+    { subject: "Your digest: 2 updates", text: "A task is yours now: “Feed”, “Count”" },
+  ]);
+  expect(digestsOf(kim)).toEqual([]);
 });
 
 test("whoever was removed from the team in their quiet hours learns of no task afterwards", async () => {
