@@ -84,12 +84,21 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
     }
   };
 
-  const remove = async ({ id, title }: Conversation) => {
-    const otherDevices = isPaired ? " Your other devices keep it." : "";
-    const reach = isAccountCopy(id)
-      ? " With the next sync it is deleted from your account too. What memory has learned from it stays there."
-      : otherDevices;
-    if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
+  /** Says what goes beside this computer's copy, or who keeps one. */
+  const describeReach = ({ id, shared }: Conversation): string => {
+    if (isAccountCopy(id))
+      return " With the next sync it is deleted from your account too. What memory has learned from it stays there.";
+    if (!isPaired) return "";
+    // What was imported or captured lies on this computer alone.
+    return shared
+      ? " Your other devices keep it."
+      : " None of your other devices has it. This cannot be undone.";
+  };
+
+  const remove = async (conversation: Conversation) => {
+    const { id, title } = conversation;
+    const question = `Remove “${title}” from local context?${describeReach(conversation)}`;
+    if (!(await confirmed(question, "Remove"))) return;
     try {
       await removeFromChat(id, () => historyBridge.retract(id));
       announce(`Removed: ${title}`);

@@ -275,6 +275,12 @@ test("where computers are paired, each question and row says which of them it is
     [expect.stringMatching(/Your other devices keep theirs\..* imported or captured .* is on no other one/)],
   ]);
 
+  // It was captured here, and no other device has it.
+  await user.click(screen.getByRole("button", { name: /^Survey tables to CSV/ }));
+  await screen.findByRole("heading", { name: "Survey tables to CSV" });
+  await user.click(screen.getByRole("button", { name: "Remove" }));
+  expect(confirm).toHaveBeenLastCalledWith(expect.stringContaining("None of your other devices has it."));
+
   await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
   await user.click(screen.getByRole("button", { name: "Remove all local" }));
   expect(confirm).toHaveBeenLastCalledWith(expect.stringContaining("filters leave out of the list"));
