@@ -145,7 +145,7 @@ export function Portability({
         format === "json" ? "" : " This file is for reading: to import them again later, export as JSON.";
       const leftOut =
         others > 0
-          ? ` Left out: ${pluralize(others, "conversation")} of another account. Sign out to export all.`
+          ? ` Left out: ${pluralize(others, "conversation")} of another account. Sign out to export them.`
           : "";
       onNotice(
         `Exported ${pluralize(exported, "conversation")} to ${filename}.${purpose}${describeLack(answer)}${leftOut}`,
