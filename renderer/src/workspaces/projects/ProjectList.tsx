@@ -1,7 +1,9 @@
 /** Every project, and which of them is active. */
+import { useContext } from "react";
 import { pluralize } from "#common/text.ts";
 import { Mark, PickRow, Skeleton, StatusDot } from "#ui/index.ts";
 import { countPinned, describeListEnd, type ProjectState, readersOf } from "../../app/projects.ts";
+import { LocalOnly } from "../../app/shellState.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 
 interface ProjectListInput {
@@ -12,6 +14,8 @@ interface ProjectListInput {
 
 export function ProjectList({ projectState, selected, onPick }: ProjectListInput) {
   const { projects, source, loading, error } = projectState;
+  // While it is on, a project is chosen for this computer alone.
+  const localOnly = useContext(LocalOnly);
   const listEnd = describeListEnd(projects);
   return (
     <section className="browser__list projects-list" aria-label="Projects">
@@ -42,7 +46,7 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
           note={
             project.active ? (
               <span className="project-active">
-                <StatusDot /> {project.synced ? "Active everywhere" : "Active on this computer"}
+                <StatusDot /> {project.synced && !localOnly ? "Active everywhere" : "Active on this computer"}
               </span>
             ) : (
               formatProjectUpdated(project.updatedAt)
