@@ -1,4 +1,5 @@
 /** How routines and their runs read. */
+import { ROUTINE_INPUTS } from "#common/dwp/document.ts";
 import type { Result } from "../../lib/bridge/index.ts";
 import { formatMoney } from "../../lib/format.ts";
 
@@ -34,6 +35,9 @@ export function runnerNote(routine: Routine): string {
   if (!routine.runner) return "Runs on this computer, and is kept here only.";
   const needed =
     routine.runner === "service" ? ", with a vendor key that it has: those of this computer stay here" : "";
+  // Only the account knows what was spent.
+  if (routine.runner === "service" && routine.reads?.includes(ROUTINE_INPUTS.spending))
+    return `Runs at the service${needed}. A preview runs there too.`;
   const rest =
     routine.runner === "this-computer"
       ? ", while it reaches your account. Its results are kept in your account"
