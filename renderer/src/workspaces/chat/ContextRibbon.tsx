@@ -25,10 +25,11 @@ function contextWords(
   project: Project | undefined,
 ): [title: string, note: string] {
   if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
-  const relevant = isPrivate ? "relevant files and earlier chats" : "relevant files and memory";
-  if (!project) return ["Personal context", `Only ${relevant} go along`];
+  // Instructions go along too, the project's and the account's, so these are not all.
+  const found = isPrivate ? "files and earlier chats" : "files and memory";
+  if (!project) return ["Personal context", `Relevant ${found} go along`];
   const pinned = countPinned(project);
-  return [project.title, pinned > 0 ? `${pinned} pinned, ${relevant}` : `Only ${relevant} go along`];
+  return [project.title, pinned > 0 ? `${pinned} pinned, relevant ${found}` : `Relevant ${found} go along`];
 }
 
 export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbonInput) {
