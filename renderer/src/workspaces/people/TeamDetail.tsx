@@ -5,7 +5,7 @@ import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
 import { requireOthers } from "#common/people/requireOthers.ts";
 import { pluralize } from "#common/text.ts";
 import { Badge, Button } from "#ui/index.ts";
-import { teamsBridge } from "../../lib/bridge/index.ts";
+import { ACCOUNT_UNREACHABLE, accountBridge, teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import { useKept } from "../../lib/useKept.ts";
 import type { Act, Team } from "./usePeople.ts";
@@ -16,6 +16,28 @@ interface TeamDetailInput {
   onAct: Act;
 }
 
+/** What is asked before a removal, and the button that says yes. */
+type Asked = readonly [question: string, action: string];
+
+const DELETING: Asked = [
+  "You are the only member. Without you the team is deleted, with its rooms, whiteboards and projects. Delete it?",
+  "Delete the team",
+];
+const LEAVING: Asked = [
+  "Leave this team? Its rooms, projects and shared keys are then closed to you, and so are whiteboards and groups of members with whom you share no other team or space. A vendor key that you have entered for the team stays, at your cost.",
+  "Leave the team",
+];
+const REMOVING: Asked = [
+  "Remove this member from the team, from your own whiteboards, and from whiteboards and groups of members with whom they share no other team or space? Their account stays, and so does a vendor key that they have entered for the team, at their cost.",
+  "Remove",
+];
+
+async function chooseQuestion({ members }: Team, { email }: Team["members"][number]): Promise<Asked> {
+  if (members.length === 1) return DELETING;
+  const { user } = await accountBridge.getStatus().catch(() => ACCOUNT_UNREACHABLE);
+  return email !== "" && email === user?.email ? LEAVING : REMOVING;
+}
+
 export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
   const { id, name, role, members } = team;
   const runsIt = role === "admin";
@@ -24,15 +46,11 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
     const next = await askFor("Team name", name);
     if (next && next !== name) void onAct("team-update", () => teamsBridge.update(id, next));
   };
-  const remove = async (memberId: string) => {
-    const isLast = members.length === 1;
-    const question = isLast
-      ? "You are the only member. Without you the team is deleted, with its rooms, whiteboards and projects. Delete it?"
-      : "Remove this member from the team, from your own whiteboards, and from whiteboards and groups of members with whom they share no other team or space? Their account stays, and so does a vendor key that they have entered for the team, at their cost.";
-    if (await confirmed(question, isLast ? "Delete the team" : "Remove"))
+  const remove = async (member: Team["members"][number]) => {
+    if (await confirmed(...(await chooseQuestion(team, member))))
       void onAct("remove", async () => {
-        if (!isLast) requireOthers((await teamsBridge.get(id)).team.members, "team");
-        await teamsBridge.removeMember(id, memberId);
+        if (members.length > 1) requireOthers((await teamsBridge.get(id)).team.members, "team");
+        await teamsBridge.removeMember(id, member.id);
       });
   };
 
@@ -69,7 +87,7 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
                   small
                   aria-description={member.displayName || member.email}
                   disabled={busy !== ""}
-                  onClick={() => remove(member.id)}
+                  onClick={() => remove(member)}
                 >
                   Remove
                 </Button>

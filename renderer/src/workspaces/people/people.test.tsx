@@ -60,9 +60,11 @@ test("whoever is the last one by now doesn't delete the team by leaving it", asy
   const { team } = (await sampleAnswers()["teams.get"]?.({ id: "team-harbour" })) ?? {};
   if (!team) throw new Error("There is no such team.");
   fake.answer({ "teams.get": () => ({ team: { ...team, members: team.members.slice(0, 1) } }) });
-  answerQuestions(() => "");
+  const asked: string[] = [];
+  answerQuestions((text) => asked.push(text) > 0);
   await user.click(own as HTMLElement);
   expect((await screen.findByRole("alert")).textContent).toContain("Everybody else has left meanwhile");
+  expect(asked).toEqual([expect.stringMatching(/^Leave this team\?/)]);
   expect(sent("teams.removeMember")).toEqual([]);
 });
 
