@@ -92,7 +92,7 @@ export function createApiKeys({ db, now, use }: ServiceContext) {
 
   const create = db.transaction((accountId: string, { label, mode_scope, expires_in_days: days }: NewKey) => {
     if (mode_scope === "advanced" && !isAdvanced(accountId))
-      throw forbidden("Turn on Advanced mode in your profile to make an advanced key.");
+      throw forbidden("Turn on “Advanced features” in your profile to make an advanced key.");
     const key = `${APPLICATION_KEY_PREFIX}${newToken()}`;
     const expires_at = days === undefined ? null : now() + days * DAY_MS;
     const id = sessions.startForKey(accountId, key, expires_at);
