@@ -43,7 +43,7 @@ const ENTRIES: readonly Entry[] = [
     "policy",
     "personal-info-redaction",
     "Personal info redaction",
-    "Removes addresses, phone, card and social security numbers from prompts.",
+    "Removes email addresses, phone, card and social security numbers from prompts.",
     { enforce: "pre", rules: [{ type: "pii_block" }] },
   ],
   [

@@ -28,7 +28,8 @@ export const BUILT_IN_PACKS: readonly BuiltInPack[] = [
   {
     id: "@driftwell/privacy-conscious",
     name: "Privacy conscious",
-    description: "Removes personal details from prompts and lets only Anthropic, OpenAI and Mistral answer.",
+    description:
+      "Removes email addresses, phone, card and social security numbers from prompts, and lets only Anthropic, OpenAI and Mistral answer.",
     profile_tags: ["privacy", "strict", "legal"],
     members: ["personal-info-redaction", "major-vendors-only", "no-recall"],
   },
@@ -91,7 +92,7 @@ export const BUILT_IN_PACKS: readonly BuiltInPack[] = [
   {
     id: "@driftwell/health-information",
     name: "Health information",
-    description: "Plain explanations of health topics, with sources and without personal details.",
+    description: "Explains health topics plainly, with sources. Email addresses and phone numbers stay out.",
     profile_tags: ["medical", "health"],
     safety_tier: "caution",
     caution_banner: "A model's answers are no medical advice.",
