@@ -84,8 +84,8 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       );
       mailbox.send({
         to: email,
-        subject: "Your copy of the tester agreement",
-        text: `You have accepted version ${VERSION}. Open this link to confirm that this address is yours.`,
+        subject: "You have accepted the tester agreement",
+        text: `It was version ${VERSION}. Open this link to confirm that this address is yours.`,
         path: `/tester-confirm?id=${tokens.issue("verify-email", { accountId }, { minutes: 43_200, accountId })}`,
       });
       return {};
