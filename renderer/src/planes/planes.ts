@@ -51,6 +51,8 @@ export const SMART_CHAT_FACTS: PlaneFacts = {
 };
 
 export const HISTORY_FACTS: PlaneFacts = {
+  description:
+    "Kept on this computer. Paired devices get this window's chats, but none that was captured or imported.",
   whereStored:
     "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open.",
 };
