@@ -28,6 +28,9 @@ const WEB_APP_NOTE =
 
 function describeUse({ artifact: { kind }, webUse }: ArtifactDetail): string {
   if (!webUse) return `On this computer only. ${ONLY_IN_CHAT}`;
+  // Its models are conducted by the account's service.
+  if (kind === "strategy" && webUse === "on-request")
+    return `In your account. Your chats in the web app use it when you start it. ${HERE}`;
   const isForWebApp = kind === "policy" || kind === "pack";
   return isForWebApp && webUse === "applied" ? WEB_APP_NOTE : ACCOUNT_NOTES[webUse];
 }
