@@ -88,7 +88,7 @@ async function describeReader(wanted: Awaited<ReturnType<typeof findPrivateModel
 
 export async function runTask({ projectId, workItemId, title, goal, model: name }: TaskToRun): Promise<void> {
   const model = (await findPrivateModel()) ?? (name ? await findNamedModel(name) : undefined);
-  const question = `Run “${title}” on this computer? An agent may read the folders that you have added under Integrations. It asks before it changes a file or opens a site.${await describeReader(model)}`;
+  const question = `Run “${title}” on this computer? An agent may look up your earlier chats, and read the folders that you have added under Integrations. It asks before it changes a file or opens a site.${await describeReader(model)}`;
   if (!(await confirmed(question, "Run", "send"))) return;
   const agentRef = workDeepLink({ projectId, workItemId });
   const { runId } = await agentsBridge.run({
