@@ -73,7 +73,7 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
         title="Toggle capture between Active, Paused, and Incognito"
         onClick={() => capture.setMode(nextCaptureMode(capture.status))}
       >
-        {captureLabel(capture.status.mode)}
+        {captureLabel(capture.status.mode, privacyState?.cloudMode)}
       </button>
       {state === "available" ? (
         <button

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  captureLabel,
   nextCaptureMode,
   noUpdateLabel,
   privacyStatusLabel,
@@ -49,6 +50,11 @@ test.each([
   ["incognito", "stopped", "paused"],
 ] as const)("capture %s with a service that is %s goes to %s", (mode, daemonState, next) => {
   expect(nextCaptureMode({ mode, daemonState, sourceCount: 0, healthySourceCount: 0 })).toBe(next);
+});
+
+test("with Private memory, which keeps nothing of other tools, no capture is called active", () => {
+  expect(captureLabel("active", "smart")).toBe("Capture active");
+  expect(captureLabel("active", "private")).toBe("Capture off (Private memory)");
 });
 
 test.each([

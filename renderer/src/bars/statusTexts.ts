@@ -89,8 +89,9 @@ export function noUpdateLabel({
   return BUILDS_WITHOUT_UPDATES.includes(reason) ? "No updates for this build" : "Update failed · try again";
 }
 
-export function captureLabel(mode: CaptureStatus["mode"]): string {
-  if (mode === "active") return "Capture active";
+/** With Private memory, what developer tools hand over is dropped in each mode. */
+export function captureLabel(mode: CaptureStatus["mode"], cloudMode?: PrivacyState["cloudMode"]): string {
+  if (mode === "active") return cloudMode === "private" ? "Capture off (Private memory)" : "Capture active";
   return mode === "incognito" ? "Capture off (incognito)" : "Capture paused";
 }
 

@@ -53,7 +53,12 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
   const sections: Record<SettingsSection, () => ReactNode> = {
     usage: () => <UsageSection />,
     connections: () => <ConnectionsWorkspace />,
-    integrations: () => <IntegrationsPane localOnly={input.privacyState?.localPrivateMode === true} />,
+    integrations: () => (
+      <IntegrationsPane
+        localOnly={input.privacyState?.localPrivateMode === true}
+        cloudMode={input.privacyState?.cloudMode}
+      />
+    ),
     privacy: () => <PrivacyWorkspace state={input.privacyState} onChanged={input.onPrivacyChanged} />,
     vaults: () => (
       <div className="vaults">

@@ -1,13 +1,9 @@
 /** What is captured into memory just now, and the three modes of it. */
 import { Button } from "#ui/index.ts";
-import type { CaptureStatus, Result } from "../../lib/bridge/index.ts";
+import { captureLabel } from "../../bars/statusTexts.ts";
+import type { CaptureStatus, PrivacyState, Result } from "../../lib/bridge/index.ts";
 
 export type CaptureSources = Result<"capture.listSources">["sources"];
-
-const HEADINGS: Record<string, string> = {
-  active: "Capture active",
-  incognito: "Incognito mode (session only)",
-};
 
 const MODES = [
   ["active", "Resume capture"],
@@ -18,15 +14,18 @@ const MODES = [
 interface CaptureControlInput {
   status: CaptureStatus;
   sources: CaptureSources;
+  cloudMode: PrivacyState["cloudMode"] | undefined;
   disabled: boolean;
   onMode(mode: CaptureStatus["mode"]): void;
 }
 
-export function CaptureControl({ status, sources, disabled, onMode }: CaptureControlInput) {
+export function CaptureControl({ status, sources, cloudMode, disabled, onMode }: CaptureControlInput) {
   const { mode, daemonState, healthySourceCount, sourceCount } = status;
   return (
     <section className="settings-block" aria-label="Capture control plane">
-      <h3 className="heading">{HEADINGS[mode] ?? "Capture paused"}</h3>
+      <h3 className="heading">
+        {mode === "incognito" ? "Incognito mode (session only)" : captureLabel(mode, cloudMode)}
+      </h3>
       <p className="lead">
         Local service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy. Developer tools
         add to your memory only while capture is active; the chat has its own modes. Each start of Corvane or

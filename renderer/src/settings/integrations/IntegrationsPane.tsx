@@ -7,6 +7,7 @@ import {
   captureBridge,
   type DeveloperTool,
   integrationsBridge,
+  type PrivacyState,
   type Result,
   systemBridge,
 } from "../../lib/bridge/index.ts";
@@ -23,7 +24,13 @@ import { TelegramCompanion } from "./TelegramCompanion.tsx";
 
 const PLATFORMS: Record<string, string> = { win32: "Windows", darwin: "macOS" };
 
-export function IntegrationsPane({ localOnly }: { localOnly: boolean }) {
+interface IntegrationsInput {
+  localOnly: boolean;
+  /** Undefined until it is known. */
+  cloudMode: PrivacyState["cloudMode"] | undefined;
+}
+
+export function IntegrationsPane({ localOnly, cloudMode }: IntegrationsInput) {
   const [data, setData] = useState<IntegrationData>({ error: "" });
   const [capture, setCapture] = useState<CaptureStatus>();
   const [sources, setSources] = useState<CaptureSources>([]);
@@ -86,6 +93,7 @@ export function IntegrationsPane({ localOnly }: { localOnly: boolean }) {
         <CaptureControl
           status={capture}
           sources={sources}
+          cloudMode={cloudMode}
           disabled={pending !== ""}
           onMode={(mode) =>
             void act("capture-mode", async () => setCapture(await captureBridge.setMode(mode)))
