@@ -361,6 +361,16 @@ test("each refusal says what is missing, in order", async () => {
   expect((await provider.shapePrompt({ question })).prompt.split("\n\n")).toHaveLength(4);
 });
 
+test("of a locked keyring nobody is told that it holds no key", async () => {
+  const get = async () => {
+    throw new Error("It is locked.");
+  };
+  const { provider } = await start({ keyring: { get } });
+  const { providers } = await provider.listProviders();
+  const groq = { vendor: "groq", label: "Groq", connected: false, available: false };
+  expect(providers.find(({ vendor }) => vendor === "groq")).toEqual(groq);
+});
+
 test("a vendor that is silent, gone, elsewhere or in clear is not waited for, followed or asked", async () => {
   const elsewhere: string[] = [];
   const server = createServer((request, response) => {

@@ -217,13 +217,15 @@ export function createPrivateModeProvider({
     async listProviders() {
       const online = isOnline();
       const providers = PROVIDER_VENDORS.map(async (vendor) => {
-        const connected = (await keyring.get(vendor).catch(() => null)) !== null;
-        const unavailableReason = !online ? "offline" : !connected ? "not-connected" : undefined;
+        const key = await keyring.get(vendor).catch(() => undefined);
+        const connected = Boolean(key);
+        // A locked credential store may hold one.
+        const unavailableReason = !online ? "offline" : key === null ? "not-connected" : undefined;
         return {
           vendor,
           label: vendorLabel(vendor),
           connected,
-          available: !unavailableReason,
+          available: online && connected,
           ...(unavailableReason && ({ unavailableReason } as const)),
         };
       });
