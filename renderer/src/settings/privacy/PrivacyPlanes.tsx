@@ -16,7 +16,7 @@ const CLOUD_MEMORY_MODES = [
     title: "Private memory",
     note: "Chats are encrypted on this computer before they are saved.",
     price:
-      "New chats are not uploaded, only Private ones recall them, and developer tools are not captured. Imports, earlier Smart chats and those of your account and other devices stay unencrypted. New chats in the web app are Private too, and saved there only with end-to-end encryption.",
+      "New chats are not uploaded, only Private ones recall them, and developer tools are not captured. Imports, earlier Smart chats, those of your account and other devices, and results of agents and routines stay unencrypted. New chats in the web app are Private too, and saved there only with end-to-end encryption.",
   },
 ] as const;
 
