@@ -29,7 +29,8 @@ export function CaptureControl({ status, sources, cloudMode, disabled, onMode }:
       <p className="lead">
         Local service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy. Developer tools
         add to your memory only while capture is active; the chat has its own modes. Each start of Corvane or
-        of its local service begins with capture paused, as does each sign-in and sign-out.
+        of its local service begins with capture paused, as does each sign-in and sign-out. Active capture
+        goes on while Corvane is closed.
       </p>
       <div className="row">
         {MODES.map(([target, text]) => (
