@@ -9,7 +9,7 @@ const DANGERS = {
     title: "Permanently delete Corvane account?",
     message: "This permanently deletes your account and cannot be undone.",
     detail:
-      "Cloud conversations, devices, and owned data will be removed, with their copies on this computer. Your Smart chats are among them. Private, imported and captured conversations stay.",
+      "Cloud conversations, devices, and owned data will be removed, with their copies on this computer. Your Smart chats are among them. Private, imported and captured conversations stay, and so do backup folders.",
     buttons: ["Cancel", "Permanently delete"] as [string, string],
   },
   "redaction-off": {

@@ -69,7 +69,7 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
         <p className="lead">
           Deletes the account with its conversations, devices, and owned blobs. After server confirmation,
           this device removes its copies of them and signs out. Private, imported and captured conversations
-          stay.
+          stay, and so do backup folders.
         </p>
         {deletion.error && <AlertLine>{deletion.error}</AlertLine>}
         {deleted && <StatusLine onDismiss={() => setDeleted("")}>{deleted}</StatusLine>}
