@@ -21,7 +21,10 @@ test("the model of the chat's mode does a task, and the question names it", asyn
   const { bridge, sent, answer } = createFakeBridge(sampleAnswers());
   Object.assign(globalThis, { corvaneDesktop: bridge });
   const local = { contextId: "default", choice: { vendor: "ollama" }, model: "qwen3:8b" };
-  answer({ "primaryStage.getProviderChoice": () => local });
+  answer({
+    "primaryStage.getProviderChoice": () => local,
+    "connections.list": () => ({ connections: [{ vendor: "perplexity", configured: true }] }),
+  });
   const questions: string[] = [];
   answerQuestions((text) => questions.push(text) > 0);
   for (const mode of ["private", "smart"] as const) {
@@ -29,6 +32,7 @@ test("the model of the chat's mode does a task, and the question names it", asyn
     await runTask(task);
   }
   expect(questions[0]).toContain("qwen3:8b on this computer gets what it reads.");
+  expect(questions[1]).toContain("Perplexity gets what it looks up on the web.");
   expect(questions[1]).toMatch(/ at \w+ gets what it reads\.$/);
   const models = sent("agents.deviceRun").map((run) => Object(run).model);
   expect(models).toEqual([{ vendor: "ollama", modelId: "qwen3:8b" }, undefined]);

@@ -3,11 +3,12 @@ import { useEffect } from "react";
 import type { TaskToRun } from "#common/desktopFrame.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
 import { answersHere } from "#common/residency.ts";
-import { vendorLabel } from "#common/vendors.ts";
+import { SEARCH_VENDOR, vendorLabel } from "#common/vendors.ts";
 import { workDeepLink } from "#common/workLinks.ts";
 import { useLoad } from "#ui/index.ts";
 import {
   agentsBridge,
+  connectionsBridge,
   historyBridge,
   modelsBridge,
   primaryStageBridge,
@@ -86,9 +87,16 @@ async function describeReader(wanted: Awaited<ReturnType<typeof findPrivateModel
   return ` ${known?.displayName ?? modelId} ${place} gets what it reads.`;
 }
 
+/** What an agent looks up goes to a vendor of its own, whoever does the rest. */
+async function describeSearches(): Promise<string> {
+  const connections = await connectionsBridge.list();
+  const canSearch = connections.some(({ vendor, configured }) => vendor === SEARCH_VENDOR && configured);
+  return canSearch ? ` ${vendorLabel(SEARCH_VENDOR)} gets what it looks up on the web.` : "";
+}
+
 export async function runTask({ projectId, workItemId, title, goal, model: name }: TaskToRun): Promise<void> {
   const model = (await findPrivateModel()) ?? (name ? await findNamedModel(name) : undefined);
-  const question = `Run “${title}” on this computer? An agent may look up your earlier chats, and read the folders that you have added under Integrations. It asks before it changes a file or opens a site.${await describeReader(model)}`;
+  const question = `Run “${title}” on this computer? An agent may look up your earlier chats, and read the folders that you have added under Integrations. It asks before it changes a file or opens a site.${await describeSearches()}${await describeReader(model)}`;
   if (!(await confirmed(question, "Run", "send"))) return;
   const agentRef = workDeepLink({ projectId, workItemId });
   const { runId } = await agentsBridge.run({
