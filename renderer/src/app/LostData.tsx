@@ -47,8 +47,9 @@ export function LostData({
       <div className="lost-data">
         {earlier && <p>Your earlier settings: {settingsText(earlier)}.</p>}
         <p>
-          Projects, routines, the history and what was imported on this computer are empty. Nothing was
-          deleted: the old file is kept, and a tool that repairs SQLite databases may read it.
+          Projects, routines, library entries, rooms, whiteboards, the history and what was imported on this
+          computer are empty. Nothing was deleted: the old file is kept, and a tool that repairs SQLite
+          databases may read it.
         </p>
         <pre>{dataSetAside}</pre>
         <p>
