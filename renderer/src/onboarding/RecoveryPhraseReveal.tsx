@@ -19,11 +19,13 @@ interface RecoveryPhraseRevealInput {
   onClose?: () => void;
   /** Asks for the hold and the check of three words. */
   verify?: boolean;
-  heading?: "h1" | "h2";
+  /** The phrase can be shown again, so the warning doesn't say otherwise. */
+  shownAgainLater?: boolean;
 }
 
 export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
-  const { phraseWords, verify = true, heading: Heading = "h1" } = input;
+  const { phraseWords, verify = true, shownAgainLater = false } = input;
+  const Heading = shownAgainLater ? "h2" : "h1";
   const [checking, setChecking] = useState<{ words: readonly string[]; positions: number[] }>();
   const ceremony = useStepFocus<HTMLDivElement>(checking === undefined);
 
@@ -61,7 +63,7 @@ export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
         <Heading className="moment">Your recovery phrase</Heading>
         <p className="lead">
           There is no password reset. This phrase is the only way back into this identity. Write it down
-          somewhere safe.
+          somewhere safe{shownAgainLater ? "." : " — it will never be shown again."}
         </p>
       </header>
       <ol className="phrase plate">

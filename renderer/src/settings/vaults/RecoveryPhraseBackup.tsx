@@ -37,7 +37,7 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
         <RecoveryPhraseReveal
           phraseWords={shown.phraseWords}
           verify={shown.verify}
-          heading="h2"
+          shownAgainLater
           onConfirmed={confirm}
           onRetry={() => reveal(shown.verify)}
           onClose={close}
