@@ -387,7 +387,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await expect(trace(page).locator(".trace-sources")).toContainText("salaries.py");
     await expect(page.getByRole("log")).toContainText(/Compare answers · \d asked/);
     await expect(trace(page).locator(".trace-destination")).toContainText(/Mistral.*OpenAI/);
-    await expect(trace(page)).toContainText("European Union; May be outside the European Union");
+    await expect(trace(page)).toContainText("European Union and Standard Contractual Clauses");
     await expect(trace(page)).toContainText(
       /What are the salaries\? \[and \d+ characters of instructions, context/,
     );

@@ -107,7 +107,7 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
 
 function residencyOf(vendor: string, byService = false): string {
   if (answersHere(vendor)) return byService ? "Your account's service" : "This device";
-  return answersInEurope(vendor) ? "European Union" : "May be outside the European Union";
+  return answersInEurope(vendor) ? "European Union" : "Standard Contractual Clauses";
 }
 
 /** Below the last digit, or without a price, a sum in euros would read as nothing. */
@@ -134,7 +134,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
       <DescriptionList
         pairs={[
           ...(trace.mode ? ([["Mode", trace.mode]] as const) : []),
-          ["Residency", [...residencies].join("; ")],
+          ["Residency", [...residencies].join(" and ")],
           ["Context", context.enabled ? pluralize(context.count, "source") : "Raw"],
           ["Tokens", (usage.inputTokens + usage.outputTokens).toLocaleString(), "number"],
           ["Cost", costWithEuros(usage), usage.costUsd > 0 ? "number cost" : "number"],
