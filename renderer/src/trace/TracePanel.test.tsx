@@ -13,7 +13,7 @@ afterEach(() => {
 test("only without an account, whose service asks vendors by itself, an empty list means that nothing was sent", async () => {
   localStorage.setItem("corvane.tracePanel.open", "1");
   for (const [state, text] of [
-    ["signed-out", "Nothing of yours has been sent over the network."],
+    ["signed-out", "Nothing has been sent over the network."],
     ["signed-in", "What your account's service asks model vendors for you is not listed."],
   ] as const) {
     const { bridge } = createFakeBridge({
@@ -25,7 +25,7 @@ test("only without an account, whose service asks vendors by itself, an empty li
     Object.assign(globalThis, { corvaneDesktop: bridge });
     render(<TracePanel trace={null} />);
     await screen.findByText(text);
-    expect(screen.queryAllByText(/^Nothing of yours has/)).toHaveLength(state === "signed-out" ? 2 : 0);
+    expect(screen.queryAllByText(/^Nothing has/)).toHaveLength(state === "signed-out" ? 2 : 0);
     cleanup();
   }
 });

@@ -54,8 +54,7 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   const [open, setOpen] = useState(() => localStore.get(OPEN_KEY) === "1");
   const isToggled = useRef(false);
   const { entries, state } = useLedger();
-  // What paired devices exchange is no web request, and the ledger does not see it. Nor does it see how each
-  // computer looks for others of its user on the local network, which tells nothing of them.
+  // What paired devices exchange is no web request, and the ledger does not see it.
   const isPaired = useSyncStatus().deviceCount > 1;
   // The account's service mostly runs on this computer, and asks vendors from here without the ledger's seeing it.
   const { account } = useAccount();
@@ -191,7 +190,7 @@ function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
       <span className="trace-empty__mark" aria-hidden="true">
         0
       </span>
-      {nothingLeft && <strong>Nothing of yours has left this computer</strong>}
+      {nothingLeft && <strong>Nothing has left this computer</strong>}
       <p>
         When you use a model, Corvane will show the destination, the context that went along, and the cost
         here.
@@ -219,7 +218,7 @@ function Ledger({
         <p className="note">What your account's service asks model vendors for you is not listed.</p>
       )}
       {entries.length === 0 && state === "read" && !isPaired && !mayHaveAccount && (
-        <p className="note">Nothing of yours has been sent over the network.</p>
+        <p className="note">Nothing has been sent over the network.</p>
       )}
       {entries.length === 0 && state === "unreadable" && (
         <p className="note">The trace ledger is unavailable.</p>
