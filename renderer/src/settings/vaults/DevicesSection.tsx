@@ -14,7 +14,7 @@ import { useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
 type Device = Result<"sync.listDevices">["devices"][number];
 
 const REMOVAL_NOTE =
-  "Removing a device re-wraps the keys. That device stops receiving new changes and cannot read anything written after now. If another one of yours is off, it hears of this once it meets one that knows, and shares with the removed one until then.";
+  "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now. If another one of yours is off, it hears of this once it meets one that knows, and shares with the removed one until then.";
 const GIVE_AWAY_NOTE =
   "Giving a computer away? What was imported or captured on it is on no other one: save it there first, with “Export encrypted”. Copy the texts of its library entries, projects, routines, whiteboards and rooms that you made without an account: no export has them, and no other device. Files from a computer that you no longer have are in its folder “Corvane” alone: copy them too. Open Corvane on it and on one that you keep. If the list above does not name both, pair them first: an account alone brings no private chats along. Wait until both say “Synchronized”: what was said on it and has not arrived by then goes with it. Then remove it here on the one that you keep. On the one that goes, sign out, press “Remove all local” on the Memory page, and erase the disk: until then its keys and your recovery phrase stay on it.";
 const STOLEN_NOTE =
