@@ -939,6 +939,24 @@ test.each([
   },
 );
 
+test("no API key lifts the rules and the redaction of its account", async () => {
+  const user = await scene.newUser();
+  await user.patch("/v1/prefs", { user_mode: "advanced" });
+  await addRule("redact")(user);
+  const { key } = (await user.post("/v1/api-keys", { mode_scope: "advanced" })).body;
+  const turn = {
+    prompt: "Does Falcon know DB_PASSWORD=hunter2hunter2?",
+    ...options({ apply_policy: false }),
+    quick_toggles: { "redact-secrets": "off" },
+  };
+  const send = async (headers = {}) => {
+    await user.ask(turn, headers);
+    return scene.lastQuestion().raw;
+  };
+  expect(await send()).toMatch(/Falcon know DB_PASSWORD=hunter2hunter2/);
+  expect(await send({ authorization: `Bearer ${key}` })).not.toMatch(/Falcon|hunter2/);
+});
+
 test("a question is told the day where it is asked", async () => {
   const user = await scene.newUser();
   const days: (string | undefined)[] = [];

@@ -58,7 +58,9 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
   const privacyMode = choosePrivacyMode(body, caller.privacyMode);
   // A private turn that is also ephemeral counts as incognito, and must keep its redaction.
   const isPrivate = privacyMode === "private" || caller.privacyMode === "private";
-  const asWritten = body.quick_toggles["redact-secrets"] === "off" ? "as-written" : undefined;
+  // Rules and redaction bound what a program may send, so no request of its own lifts them.
+  const isProgram = caller.program !== undefined;
+  const asWritten = !isProgram && body.quick_toggles["redact-secrets"] === "off" ? "as-written" : undefined;
   return {
     ...caller,
     ...readContextOptions(body),
@@ -96,7 +98,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
     hiddenWords: body.hidden_words,
     standIns: body.stand_ins,
-    appliesPolicies: options.apply_policy,
+    appliesPolicies: isProgram || options.apply_policy,
     remembersFiles: body.attachment_memory,
     keepsOriginals: body.retain_attachments,
     isUnsaved: options.unsaved,
