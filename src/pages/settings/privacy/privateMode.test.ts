@@ -1,7 +1,7 @@
 /** Private mode on and off against the real service, with everything that can come between. */
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
@@ -12,6 +12,7 @@ import { loadConversation } from "../../../lib/history/stored.ts";
 import { replaceStored, saveChatConversation } from "../../../lib/history/upload.ts";
 import { changePrivateProfile, readPrivateProfile } from "../../../lib/privateProfile/api.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { subscribeToasts } from "../../../lib/toastBus.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { isPrivateModeKey } from "../../../lib/vault/keyChecks.ts";
 import { recoverContentKey } from "../../../lib/vault/recoveryCodes.ts";
@@ -113,6 +114,21 @@ test("whoever changes their mind on the way back leaves nothing readable behind"
   expect(authStore.getState().user?.encryption_mode).toBe("private");
   expect(cloud.db.prepare("SELECT total(encrypted) FROM conversations").pluck().get()).toBe(20);
   expect(await Promise.all(["c0", "c19"].map(read))).toEqual(["Old 0", "Old 19"]);
+});
+
+test("whoever stays in Private mode learns that some conversations could not be encrypted again", async () => {
+  const { fail } = await startPrivate();
+  await save("a", "One");
+  const toasts: string[] = [];
+  onTestFinished(subscribeToasts(({ message }) => toasts.push(message)));
+  const stop = new AbortController();
+  const breakDown = ({ done }: { done: number }) => {
+    if (done === 0) return;
+    fail("PATCH /v1/sync/conversations");
+    stop.abort();
+  };
+  await switchToShared(sharedKey, breakDown, stop.signal).catch(() => {});
+  expect(toasts).toEqual([expect.stringContaining("Corvane can read them")]);
 });
 
 test("chats that another browser has left unreadable open again with the passphrase, also under a new one", async () => {

@@ -7,6 +7,7 @@ import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { storeAnew } from "../../../lib/history/earlierChats.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
 import { type Replacement, SAVED_TOGETHER, SMALL_CONVERSATION } from "../../../lib/history/upload.ts";
+import { notifyToast } from "../../../lib/toastBus.ts";
 import { currentEncryptionSalt, switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
@@ -25,6 +26,9 @@ export interface Progress {
   done: number;
   total: number;
 }
+
+const LEFT_READABLE =
+  "Some of your private conversations could not be encrypted again, so Corvane can read them. Each is encrypted once you go on with it.";
 
 /** A conversation that was deleted or saved anew since it was listed is left alone; the next round lists it anew. */
 const OVERTAKEN = ["not_found", "conversation_changed"];
@@ -88,14 +92,23 @@ async function decryptAll(
   await decryptGroup();
 }
 
-/** For a switch that does not take place: its user goes on believing that nobody else can read them. */
-async function encryptAgain(ids: readonly string[]): Promise<void> {
+/**
+ * For a switch that does not take place: its user goes on believing that nobody else can read them.
+ * Answers whether that is so.
+ */
+async function encryptAgain(ids: readonly string[]): Promise<boolean> {
+  let isDone = true;
   const group: Replacement[] = [];
+  const storeGroup = () =>
+    storeAnew(group.splice(0)).catch(() => {
+      isDone = false;
+    });
   for await (const { id, revision, blob, encrypted } of readInGroups(ids, persist)) {
     if (!encrypted) group.push({ id, revision, record: parseJson(blob) ?? blob });
-    if (group.length === SAVED_TOGETHER) await storeAnew(group.splice(0));
+    if (group.length === SAVED_TOGETHER) await storeGroup();
   }
-  if (group.length > 0) await storeAnew(group);
+  if (group.length > 0) await storeGroup();
+  return isDone;
 }
 
 /**
@@ -127,8 +140,8 @@ export async function switchToShared(
       }
     }
   } catch (failure) {
-    // What can't be stored now either stays readable.
-    await encryptAgain([...opened]).catch(() => {});
+    // What can't be stored now either stays readable, as on a full disk.
+    if (!(await encryptAgain([...opened]).catch(() => false))) notifyToast(LEFT_READABLE);
     throw failure;
   } finally {
     releaseTab();
