@@ -90,11 +90,6 @@ export function OAuthCallbackPage() {
   );
 }
 
-const WAY_BACK: Readonly<Record<string, string>> = {
-  account_exists_password: "Sign in with password",
-  account_exists_other_provider: "Sign in with password",
-};
-
 function OAuthFailure({ text, code = "", target }: Failure) {
   const login = target ? `/login?next=${encodeURIComponent(target)}` : "/login";
   return (
@@ -122,7 +117,7 @@ function OAuthFailure({ text, code = "", target }: Failure) {
           <EntryError>{text}</EntryError>
           <div className="entry__buttons">
             <a className="button" href={login}>
-              {WAY_BACK[code] ?? "Back to sign-in"}
+              {code === "account_exists_password" ? "Sign in with password" : "Back to sign-in"}
             </a>
           </div>
         </>
