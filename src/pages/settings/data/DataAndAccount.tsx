@@ -67,8 +67,9 @@ function DeleteAccountBlock() {
       <p className="settings-card__text">
         This permanently deletes your account, all your conversations, all blobs (including in your own
         storage bucket if configured), all device registrations, and the vendor keys that you have given to
-        teams. What your calls cost stays in the books, and what you wrote in rooms, groups and tasks stays
-        there for the others, without your name. <strong>Cannot be undone.</strong>
+        teams. What your calls cost stays in the books. What you wrote in rooms, groups, tasks and shared
+        whiteboards, and into a team's memory and instructions, stays there for the others, without your name.
+        Copies stay in a bucket that you no longer name here. <strong>Cannot be undone.</strong>
       </p>
       {isAdministrator && (
         <p className="settings-card__text">

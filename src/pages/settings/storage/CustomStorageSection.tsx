@@ -113,7 +113,7 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
           <InlineConfirm
             variant="danger"
             small={false}
-            question="Your blobs will use Corvane storage going forward."
+            question="Your blobs will use Corvane storage going forward. Copies in your bucket stay there."
             confirmLabel="Confirm remove"
             onConfirm={() => removal.run(remove)}
           >
