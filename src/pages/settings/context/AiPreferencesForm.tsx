@@ -58,7 +58,10 @@ function CrowdWisdomPanel({ onTelemetryCleared }: Props) {
         <Button variant="danger" disabled={cleared} busy={busy && "Clearing..."} onClick={clear}>
           {cleared ? "✓ Cleared" : "Clear my routing telemetry"}
         </Button>
-        <span className="note">GDPR Art. 17 — deletes stored routing events for your account</span>
+        <span className="note">
+          GDPR Art. 17 — deletes stored routing events for your account. Your calls and what they cost stay
+          under Usage.
+        </span>
       </div>
     </SettingsCard>
   );
