@@ -51,7 +51,7 @@ export default function ProgramAccess() {
           </p>
           <p className="entry__after note">
             {email && <>Signed in as {email}. </>}You can end the access at any time, under Advanced, API
-            keys.
+            keys. The account menu shows “Advanced” while the advanced features are on.
           </p>
           <EntryError>{answering.error}</EntryError>
           <div className="entry__buttons">
