@@ -45,7 +45,8 @@ export default function PrivacyPage() {
         <p className="settings-card__text">
           All conversation data is encrypted at rest using AES-256-GCM with per-user keys, apart from titles.
           A chat's title is the beginning of its first question. In Smart mode, keys are managed by Corvane.
-          In Private mode, your device-side key is used and Corvane cannot read the stored plaintext.
+          In Private mode, your device-side key is used and Corvane cannot read the stored plaintext. While
+          the encryption mode above is Private, that key encrypts Smart conversations too, with their titles.
         </p>
         <p className="settings-card__text">{config.dataLocation}</p>
         <p className="settings-card__text">

@@ -209,12 +209,15 @@ test("a new API key is shown once, works, and ends when it is revoked", async ()
   expect(await status()).toBe(401);
 });
 
-test("with end-to-end encryption, nobody reads that Corvane can read the conversations", async () => {
+test.each([
+  ["storage mode", StorageModeSection],
+  ["privacy page", PrivacyPage],
+])("with end-to-end encryption, the %s does not say that Corvane reads conversations", async (_, Page) => {
   await startTestService();
   authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
-  renderPage(<StorageModeSection />);
+  renderPage(<Page />);
   await screen.findByText(/Corvane cannot read these conversations/);
-  expect(screen.queryByText(/Corvane can read this content/)).toBeNull();
+  expect(screen.queryByText(/Corvane can read this content|Corvane holds the server key/)).toBeNull();
 });
 
 test("the storage wizard tests what was typed, and saves it trimmed", async () => {

@@ -6,6 +6,7 @@ import { followAccountDefault } from "../../../lib/api/privacyMode.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
+import { SEALED_CONVERSATIONS } from "../parts/texts.ts";
 
 const STORAGE_MODES = [
   {
@@ -55,6 +56,12 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
   const save = useSave();
   const hasPersonalKey = authStore((state) => state.user?.encryption_mode === "private");
 
+  const storageModes = STORAGE_MODES.map((mode) =>
+    mode.value === "smart" && hasPersonalKey
+      ? { ...mode, note: SEALED_CONVERSATIONS, price: undefined }
+      : mode,
+  );
+
   async function choose<Field extends keyof Choices>(field: Field, value: Choices[Field]) {
     setLastField(field);
     setChoices({ ...choices, [field]: value });
@@ -73,7 +80,7 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
         <ChoiceList
           label="Memory and sharing"
           value={choices.default_privacy_mode}
-          options={STORAGE_MODES}
+          options={storageModes}
           disabled={save.busy}
           onPick={(mode) => choose("default_privacy_mode", mode)}
         />

@@ -4,6 +4,7 @@ import { LoadingState, Notice, useLoad } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { loadPreferences } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
+import { SEALED_CONVERSATIONS } from "../parts/texts.ts";
 
 const STORAGE_MODE_SUMMARIES = {
   smart: {
@@ -14,8 +15,7 @@ const STORAGE_MODE_SUMMARIES = {
   /** Smart, in an account with end-to-end encryption. */
   sealed: {
     title: "Smart (default)",
-    description:
-      "Encrypted with your passphrase before it is saved: Corvane cannot read these conversations. It can read your memory, what agents and routines write, and conversations that were saved without end-to-end encryption.",
+    description: SEALED_CONVERSATIONS,
   },
   private: {
     title: "Private",
