@@ -26,7 +26,9 @@ function BackupState() {
   return (
     <div className="stack">
       {data.reports.length === 0 && (
-        <Notice>Nothing is written yet. Corvane Desktop begins at its next sync.</Notice>
+        <Notice>
+          No computer that is signed in has written there yet. Corvane Desktop begins at its next sync.
+        </Notice>
       )}
       {data.reports.map((report) => (
         <Notice key={report.at} kind={report.error ? "error" : "success"}>
