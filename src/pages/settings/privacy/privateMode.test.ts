@@ -15,6 +15,7 @@ import { authStore } from "../../../lib/stores/auth.ts";
 import { subscribeToasts } from "../../../lib/toastBus.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { isPrivateModeKey } from "../../../lib/vault/keyChecks.ts";
+import { getVaultEmail, hasLocalVault, saveVaultEmail } from "../../../lib/vault/localVault.ts";
 import { recoverContentKey } from "../../../lib/vault/recoveryCodes.ts";
 import { storeVendorKey } from "../../../lib/vault/vendorKeySync.ts";
 import { enablePrivateMode } from "./enablePrivateMode.ts";
@@ -45,6 +46,13 @@ test("only the passphrase's key passes the check, and the vendor keys and the pr
   expect([await isPrivateModeKey(randomBytes(32)), await isPrivateModeKey(encKey)]).toEqual([false, true]);
   expect(await readVendorKey(encKey)).toBe("sk-the-vendor-key");
   expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
+});
+
+test("the sign-in page offers no password for a vault that the passphrase opens", async () => {
+  await startTestService();
+  saveVaultEmail("ada@example.org");
+  await enablePrivateMode(PASSPHRASE);
+  expect([hasLocalVault(), getVaultEmail()]).toEqual([true, null]);
 });
 
 test("who is cut off after the service has switched still gets the recovery codes", async () => {
