@@ -8,6 +8,8 @@ const OWN_CHATS = new Map([
 ]);
 /** What agents on this computer have found. */
 const AGENT = "agent";
+/** A text that was pasted into the history. */
+export const PASTED_TOOL = "paste";
 
 /** Every assistant whose export can be read has its name here, beside those whose chats are only captured. */
 const ASSISTANTS: Record<
@@ -35,6 +37,7 @@ const LABELS = new Map([
   ...OWN_CHATS,
   ["corvane", "Corvane"],
   [AGENT, "Agent"],
+  [PASTED_TOOL, "Pasted text"],
   ...Object.entries(ASSISTANTS),
 ]);
 

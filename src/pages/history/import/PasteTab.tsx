@@ -1,4 +1,5 @@
 /** Saves one pasted text as a conversation. */
+import { PASTED_TOOL } from "#common/toolNames.ts";
 import { AlertLine, Button, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
@@ -18,7 +19,7 @@ export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSa
     const now = new Date().toISOString();
     const messages = [{ role: "user", content: content.trim(), timestamp: now }];
     await uploadConversation({
-      tool: "paste",
+      tool: PASTED_TOOL,
       title: title.trim() || null,
       messages,
       created_at: now,
