@@ -45,6 +45,7 @@ export default function SharedConversations() {
   const listed = new Set(shares.data?.map(({ id }) => id));
   const hiddenCount = [...selection.ids].filter((id) => !listed.has(id)).length;
   const error = single.error || batch.error;
+  const isFiltered = Boolean(filter.mode || filter.target_type);
 
   const revokeOne = (id: string) =>
     single.run(async () => {
@@ -62,7 +63,7 @@ export default function SharedConversations() {
   return (
     <div className="page flow">
       <PageIntro title="Shared">
-        All conversations you have shared, across every space, room, group, and connection.
+        What you have shared of your conversations, such as answers with a public link.
       </PageIntro>
       <div className="row">
         <Select
@@ -103,7 +104,11 @@ export default function SharedConversations() {
       {error && <AlertLine>{error}</AlertLine>}
       {shares.loading && !shares.data && <Skeleton label="Loading..." />}
       {shares.data?.length === 0 && (
-        <EmptyPanel icon={Link2} title="No active shares" text="Conversations you share will appear here." />
+        <EmptyPanel
+          icon={Link2}
+          title={isFiltered ? "No active shares match these filters" : "No active shares"}
+          text={isFiltered ? "Others may be active." : "Answers you share will appear here."}
+        />
       )}
       <ul className="ruled-list">
         {shares.data?.map((share) => (

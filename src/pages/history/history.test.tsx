@@ -907,7 +907,7 @@ it("shares that a filter hides stay selected, are counted, and are revoked with 
   await userEvent.selectOptions(screen.getByLabelText("Filter by share mode"), "Link");
   await screen.findByText("2 selected, 1 of them hidden by the filter");
   await press("Revoke 2");
-  await screen.findByText("No active shares");
+  await screen.findByText("No active shares match these filters");
   expect((await account.get("/v1/shares")).body.shares).toEqual([]);
 });
 
