@@ -13,6 +13,7 @@ import {
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { useMemoryGate } from "../../lib/memory/gate.ts";
+import { useIsReadByTeam } from "../../lib/memory/readers.ts";
 import { getMemoryWithRevisions, mutationsOf } from "./api.ts";
 import { Section } from "./parts.tsx";
 import { ContentEditor } from "./record/ContentEditor.tsx";
@@ -27,6 +28,7 @@ function RecordPage({ id }: { id: string }) {
   const [confirm, question] = useConfirmDialog();
   const mutations = mutationsOf(id, data?.memory.current_revision);
   const [isOpen, open] = useMemoryGate();
+  const isReadByTeam = useIsReadByTeam(data?.memory.scope_id, data?.memory.scope_type);
   const error = actionError || loadError?.message;
 
   // The controls at the bottom are far from the line that says why they failed.
@@ -37,10 +39,10 @@ function RecordPage({ id }: { id: string }) {
 
   const change = (request: () => Promise<unknown>) => void run(() => request().then(reload));
   async function confirmAndDelete() {
+    const place = isReadByTeam ? "the memory of your whole team" : "your memory";
     const confirmed = await confirm({
       title: "Delete this memory record?",
-      message:
-        "Its words are erased for good from your memory and all your computers, also from earlier revisions and evidence. When and why it was changed stays listed, and the chats that say it stay in your history.",
+      message: `Its words are erased for good from ${place} and all your computers, also from earlier revisions and evidence. When and why it was changed stays listed. Copies in other scopes stay, and so do the chats that say it.`,
       confirmLabel: "Delete record",
     });
     if (confirmed && (await run(() => mutations.delete().then(reload)))) announce("The memory is deleted");

@@ -82,6 +82,14 @@ it("what is remembered can be deleted after a private chat, too", async () => {
   await screen.findByText(/This memory was deleted/);
 });
 
+it("whoever deletes a team's memory reads that all of the team lose it", async () => {
+  const { team } = (await service.account.post("/v1/teams", { name: "Harbour" })).body;
+  const id = await remember(service.account, "Geese", { scope_type: "team", scope_id: team.id });
+  renderPage(<MemoryDetail />, { at: `/${id}`, path: "/:id" });
+  await press("Delete record");
+  expect((await screen.findByRole("alertdialog")).textContent).toContain("the memory of your whole team");
+});
+
 it("what waits can be approved, and a thought captured, after a private chat, too", async () => {
   await remember(service.account, "I have asthma");
   sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
