@@ -168,6 +168,8 @@ export function HistoryFilterBar(props: Props) {
           <p className="note">
             Type what a conversation was about, in your own words. English ones are found by their meaning,
             those in other languages by their words. Up to 30 are listed, the likeliest first.
+            {isHistoryEncrypted() &&
+              " End-to-end encrypted ones are left out, and the service learns what you type here."}
           </p>
         )}
         {panelOpen && <FilterPanel {...props} />}
