@@ -4,6 +4,7 @@ import { Badge, Button, LoadMore, PaneEmptyState, Skeleton, useAction, useConfir
 import { ActionError } from "../../components/ActionError.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { isHistoryEncrypted } from "../../lib/stores/auth.ts";
 import { usePagedList } from "../../lib/usePagedList.ts";
 import { type ContextScope, listPromotable, listPromotedTo, setContextScope } from "./api.ts";
 
@@ -84,6 +85,7 @@ export default function PromotionQueue() {
         Conversations start private. What a promoted one says, now or later, can stand in the answers that
         members and guests of your present teams get in the team's projects and rooms, if you may write there.
         Nobody sees it listed.
+        {isHistoryEncrypted() && " End-to-end encrypted ones reach no team, whatever you choose here."}
       </PageIntro>
       <QueryError error={list.error} onRetry={list.reload} />
       {!list.data && !list.error && <Skeleton />}
