@@ -27,8 +27,8 @@ export default function MemorySettings() {
           Your account:{" "}
           {holdsOwnKey ? (
             <>
-              Encrypted, only you hold the key to your conversations. Corvane learns nothing from them, and
-              holds the key to your memory.
+              Encrypted, only you hold the key to the conversations that were saved since you chose that.
+              Corvane learns nothing from them, and holds the key to your memory.
             </>
           ) : (
             "Encrypted"
