@@ -132,6 +132,7 @@ export function createRunStore({ db, use }: ServiceContext) {
     "INSERT INTO agent_runs (id, account_id, agent_id, status, sealed) VALUES (?, ?, ?, ?, ?)",
   );
   const update = db.prepare("UPDATE agent_runs SET status = ?, sealed = ? WHERE id = ?");
+  const drop = db.prepare("DELETE FROM agent_runs WHERE id = ?");
   const FINISHED = "account_id = $accountId AND status NOT IN ('running', 'awaiting_approval')";
   const trim = db.prepare(
     `DELETE FROM agent_runs WHERE key IN (
@@ -183,6 +184,7 @@ export function createRunStore({ db, use }: ServiceContext) {
       insert.run(run.id, run.accountId, run.agent.id, run.status, seal(run));
       trim.run({ accountId: run.accountId, agentId: run.agent.id, kept: KEPT_OF_AGENT });
     },
+    forget: (id: string): void => void drop.run(id),
     /** A deleted agent's results last no longer than any others. */
     forgetAgent: (accountId: string, agentId: string): void => void trim.run({ accountId, agentId, kept: 0 }),
     /** False when the run has gone with its account. */

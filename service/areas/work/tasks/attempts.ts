@@ -194,6 +194,10 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   return {
     requireIdle,
     list: (item: Item) => selectOfItem.all(item.id),
+    /** For a task that its only reader deletes: under Agents, its runs would still tell what they have answered. */
+    forgetRuns(item: Item): void {
+      for (const { attempt_id } of selectOfItem.all(item.id)) runStore.forget(attempt_id);
+    },
     findStarter: (attemptId: string): string | undefined => runStore.findStarter(attemptId),
     listOfProject: (projectId: string) => selectOfProject.all(projectId),
 

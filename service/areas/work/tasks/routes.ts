@@ -191,7 +191,10 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       // With the task goes the page that could stop it, while each of its steps costs.
       computerRuns.stop(account.id, item);
       if (projects.find(account.id, item.project_id)?.team_id) removed.keep(item);
-      else await items.remove(item);
+      else {
+        attempts.forgetRuns(item);
+        await items.remove(item);
+      }
       return {};
     },
     "GET /v1/work-management/projects/:projectId/deleted-items": ({ account, params }) => ({

@@ -53,7 +53,7 @@ const IN_WORDS = {
 };
 
 test("a deleted task leaves no word behind, and an imported one is known to the next import", async () => {
-  const { ada, cloud, item, path, projectId } = await startWithTask();
+  const { ada, cloud, item, path, projectId, untilAttempt } = await startWithTask();
   const tasks = cloud.use(createWorkItems);
   const imported = tasks.add(projectId, { title: "Feed the geese", source: "github 7" });
   for (const { id, revision } of [item, imported]) {
@@ -61,12 +61,14 @@ test("a deleted task leaves no word behind, and an imported one is known to the 
     await ada.post(`${WORK}/items/${id}/comments`, { body: "Twelve geese" });
     await ada.post(`${WORK}/items/${id}/attachments`, { name: "Geese", url: "https://example.org/" });
   }
+  await ada.post(`${path}/execute`, start("first"));
+  await untilAttempt("completed");
   expect((await ada.delete(path)).status).toBe(200);
   expect((await ada.delete(`${WORK}/items/${imported.id}`)).status).toBe(200);
-  const left = ["work_items", "work_comments", "work_attachments"].map((table) =>
+  const left = ["work_items", "work_comments", "work_attachments", "agent_runs"].map((table) =>
     cloud.db.prepare(`SELECT * FROM ${table}`).all(),
   );
-  expect(left).toEqual([[expect.objectContaining({ id: imported.id, title: "" })], [], []]);
+  expect(left).toEqual([[expect.objectContaining({ id: imported.id, title: "" })], [], [], []]);
   expect(JSON.stringify(left)).not.toMatch(/geese|goose/i);
   expect(tasks.hasSource(projectId, "github 7")).toBe(true);
 });
