@@ -114,7 +114,8 @@ function RequestForm({ form, token }: { form: IntakeForm; token: string }) {
         />
       ))}
       <p className="note">
-        Whoever shared this form with you reads what you send. Never enter a password here.
+        Whoever shared this form with you reads what you send, and so can their team. Never enter a password
+        here.
       </p>
       <ProblemList problems={listProblems()} />
       <Button type="submit" variant="send" busy={sending.busy && "Sending…"}>
