@@ -61,6 +61,7 @@ export function RoutineImportForm({ onImported }: { onImported(reply: Imported):
         onChange={(event) => setYaml(event.target.value)}
       />
       <ScheduleBuilder value={previewed} onChange={setPreviewed} />
+      <p className="note">The routine keeps to the schedule in its YAML. Write the expression there.</p>
       <ActionError text={importing.error} />
       <div className="row">
         <Button
