@@ -35,8 +35,8 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
         </strong>
         <p className="note">
           {reader === answering
-            ? `${vendorLabel(reader.vendor)} gets to read what you wrote in them, not the answers.`
-            : `${vendorLabel(reader.vendor)} has not seen them yet. It gets to read what you wrote, not the answers.`}
+            ? `${vendorLabel(reader.vendor)} gets to read what you wrote in them and related memories, not the answers.`
+            : `${vendorLabel(reader.vendor)} has not seen them yet. It gets to read what you wrote and related memories, not the answers.`}
           {reader.team &&
             ` It is asked on the key of ${reader.team.name}. Whoever has entered it can read there what you wrote.`}
         </p>
