@@ -13,9 +13,10 @@ export default function DpaPage() {
       <LegalSection heading="1. Roles, storage modes and scope">
         <p>
           The organisation is the controller, and the operator of this service (“we”) is its processor. With
-          shared encryption we can read stored conversations. With end-to-end encryption we store only
-          ciphertext. Incognito conversations are not stored. In every mode, messages pass through the service
-          on their way to a vendor.
+          shared encryption we can read stored conversations. With end-to-end encryption we store them as
+          ciphertext that we cannot open, while memories, rules and projects stay readable to us. Incognito
+          conversations are not stored. In every mode, messages pass through the service on their way to a
+          vendor.
         </p>
       </LegalSection>
       <LegalSection heading="2. Our obligations">

@@ -76,8 +76,8 @@ export default function PrivacyPolicy() {
     <LegalPageShell title="Privacy Policy">
       <p>
         <strong>In short:</strong> we store what you give us in order to run your account. We do not sell it
-        and train no model on it. Your questions go to the AI vendor that answers them. You can export or
-        delete everything yourself.
+        and train no model on it. Your questions go to the AI vendor that answers them. You can export your
+        data and delete your account yourself.
       </p>
       <LegalSection heading="1. Who is responsible">
         <p>
@@ -108,7 +108,7 @@ export default function PrivacyPolicy() {
         <CaptionedList
           items={{
             Account:
-              "your email address, name, a hash of your password, your settings and signed-in devices.",
+              "your email address, name, a hash of your password, your settings and signed-in devices, and your date of birth if you give it.",
             "Shared encryption":
               "conversations, encrypted with a key that the service holds. Titles, search vectors and memories are readable to it.",
             "End-to-end encryption":
@@ -117,11 +117,13 @@ export default function PrivacyPolicy() {
             "Vendor keys":
               "a copy that your browser has encrypted. A key that comes with a request is held in memory for 30 minutes, or for as long as it reads your imported conversations. A key that you let serve routines and other programs is also stored sealed, and the service can open it.",
             Usage:
-              "the time, model, tokens and cost of each call. For a saved Smart chat also its trace and the beginning of the question, which go when you delete the conversation.",
+              "the time, model, tokens and cost of each call. For a saved Smart chat also its trace and the beginning of the question, which go when you delete the conversation. The figures stay after an account is deleted, under a pseudonym.",
             "Attached files":
               "the text of a file, with its conversation. The file itself only if you choose so, for 30 days.",
-            "Teams and rooms": "what you write there, which their other members can read.",
-            "Bug reports": "what you wrote, with technical details of your browser and its latest errors.",
+            "Teams and rooms":
+              "what you write there, which their other members can read. It stays there without your name after your account is deleted.",
+            "Bug reports":
+              "what you wrote, with technical details of your browser and its latest errors. Your conversation with the help only if you choose so.",
             "Audit log": "figures under a pseudonym, without content. It stays after an account is deleted.",
           }}
         />
