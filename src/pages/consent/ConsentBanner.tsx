@@ -33,7 +33,7 @@ export function ConsentBanner() {
       <p>
         We use cookies and local storage to operate the app and, with your consent, to analyse usage with{" "}
         {services}. Reject and we still count the visit anonymously, without cookies.{" "}
-        <Link to="/cookies">Cookie details</Link> · <Link to="/app/privacy">Privacy policy</Link>
+        <Link to="/cookies">Cookie details</Link> · <Link to="/privacy-policy">Privacy policy</Link>
       </p>
       {panelOpen && (
         <div>

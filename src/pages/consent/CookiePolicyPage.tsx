@@ -61,9 +61,9 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
     "localStorage",
   ),
   own(
-    "dw_show_advanced",
+    "dw_user_mode",
     "Remembers whether you have enabled advanced features.",
-    "Persistent",
+    "Until you sign out",
     "localStorage",
   ),
   own("dw_theme", "Stores your dark/light mode preference.", "Persistent", "localStorage"),
@@ -101,6 +101,15 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
       "Tracks product usage events (page views, feature clicks) to help us improve the product. No personal content is sent.",
     retention: "1 year",
     type: "Cookie / localStorage",
+  },
+  {
+    name: "_clck, _clsk",
+    category: "analytics",
+    vendor: "Microsoft Clarity",
+    purpose:
+      "Records visits to the tester agreement. Its script loads there before you choose, but sets no cookie then.",
+    retention: "1 year",
+    type: "Cookie",
   },
 ];
 
