@@ -1,4 +1,4 @@
-/** The text of an answer that an export holds as HTML, without a browser's help, so that every program reads the same. */
+/** The text of HTML, such as an export's answers, without a browser's help: every program reads the same. */
 import { type DefaultTreeAdapterTypes, parseFragment } from "parse5";
 
 type Node = DefaultTreeAdapterTypes.Node;
@@ -17,7 +17,7 @@ const PARAGRAPHS = new Set([
   "table",
   "blockquote",
 ]);
-const UNSEEN = new Set(["script", "style", "template"]);
+const UNSEEN = new Set(["script", "style", "template", "title"]);
 
 const childrenOf = (node: Node): Node[] => ("childNodes" in node ? node.childNodes : []);
 const rawText = (node: Node): string =>

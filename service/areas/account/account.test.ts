@@ -1,6 +1,7 @@
 /** Ways in which an account could be lost, locked out or left open. */
 import { TOTP } from "otpauth";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { createAccounts } from "../../services/accounts.ts";
 import { createSessions } from "../../services/auth/sessions.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
@@ -93,6 +94,20 @@ test("an invitation into a team admits its address, and an application says to r
     message: expect.stringContaining("Create your account now"),
   });
   expect(await tryToRegister("cleo@example.org")).toBe(200);
+});
+
+test("whoever accepts the tester agreement gets its text by mail", async () => {
+  const { html, versionLabel } = (await ada.get("/api/tester/supplement")).body;
+  const { status } = await ada.post("/api/tester/accept", {
+    legalName: "Ada",
+    documentVersion: versionLabel,
+    contentSha256: sha256Hex(html),
+    dataAck: true,
+    ageConfirmed: true,
+    scrolledToEnd: true,
+  });
+  expect(status).toBe(200);
+  expect(cloud.use(createMailbox).list()[0]?.text).toContain("\n\nThe agreement");
 });
 
 test("a new link to confirm the address comes with a sign-in once the last has expired, never without a session", async () => {

@@ -3,11 +3,13 @@
  * invited at once; where strangers reach the service, an operator decides.
  */
 
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { testerApi } from "#common/api/tester.ts";
+import { htmlToText } from "#common/imports/htmlToText.ts";
 import { migrate } from "#node/database.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { isPublicOrigin } from "../../../deployment.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -66,10 +68,8 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
 
     "POST /api/tester/accept": async ({ account: { id: accountId, email }, body }) => {
       limits.take(`agreement ${accountId}`, ACCEPTED_AN_HOUR, 60);
-      const current = createHash("sha256")
-        .update(await supplement())
-        .digest("hex");
-      if (body.contentSha256 !== current || body.documentVersion !== VERSION)
+      const agreement = await supplement();
+      if (body.contentSha256 !== sha256Hex(agreement) || body.documentVersion !== VERSION)
         throw refuse(
           409,
           "document_changed",
@@ -84,8 +84,11 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       );
       mailbox.send({
         to: email,
-        subject: "You have accepted the tester agreement",
-        text: `It was version ${VERSION}. Open this link to confirm that this address is yours.`,
+        subject: "Your copy of the tester agreement",
+        text: [
+          `You have accepted version ${VERSION}, which stands below. The link at the end confirms that this address is yours.`,
+          htmlToText(agreement),
+        ].join("\n\n"),
         path: `/tester-confirm?id=${tokens.issue("verify-email", { accountId }, { minutes: 43_200, accountId })}`,
       });
       return {};
