@@ -154,9 +154,7 @@ export default function TesterAccept() {
           </WizardQuestion>
           <AgreementCheckbox id="ta-age" checked={ageConfirmed} onChange={setAgeConfirmed}>
             I am 18 or older.
-            <small>
-              Corvane itself is open from 13, but the tester program needs commitments a minor can't give.
-            </small>
+            <small>The tester program needs commitments a minor can't give.</small>
           </AgreementCheckbox>
           <AgreementCheckbox id="ta-terms" checked={termsAgreed} onChange={setTermsAgreed}>
             {TESTER_TERMS_TEXT}
