@@ -56,7 +56,7 @@ export default function TraceTimeline() {
               {events.length >= SHOWN.traceEvents && (
                 <p className="note">
                   The newest {SHOWN.traceEvents} calls. <Link to={usageAddress("activity")}>Activity</Link>{" "}
-                  has all of them.
+                  has all those to models.
                 </p>
               )}
               {groupTraceEventsByDay(events).map(renderDay)}

@@ -24,7 +24,7 @@ export function AnalyticsCohortTab() {
   return (
     <ReportState of={cohort} failure="Failed to load cohort data">
       {(rows) => (
-        <ReportSection title="Beta Cohort" note="Aggregates only — no personal information. Admin only.">
+        <ReportSection title="Beta Cohort" note="One row for each account, under a pseudonym. Admin only.">
           <DataTable
             label="Beta Cohort"
             columns={COLUMNS}
