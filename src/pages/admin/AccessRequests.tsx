@@ -13,6 +13,7 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
+import { useSiteConfig } from "../../lib/useSiteConfig.ts";
 import {
   acceptConsent,
   approveAccess,
@@ -118,10 +119,15 @@ function DeclineAll({ requests, onDecided }: { requests: readonly AccessRequest[
 
 export default function AccessRequests() {
   const requests = useLoad(loadAccessRequests);
+  const { mails } = useSiteConfig();
   return (
     <ReportPage
       title="Access Requests"
-      lead="Who you let in gets a mail and can then create an account. Who you decline hears nothing."
+      lead={
+        mails === "logged"
+          ? "This service sends no mail. Give who you let in the link to register, which stands in its log."
+          : "Who you let in gets a mail and can then create an account. Who you decline hears nothing."
+      }
     >
       <ReportState of={requests} loading="Loading requests…">
         {(items) =>
