@@ -34,7 +34,10 @@ export function TemplateCard({ tpl, installed = false, onClick }: TemplateCardPr
         <span>
           <strong>{tpl.name}</strong>{" "}
           {tpl.verified && (
-            <span className="market-good" title="Verified Publisher">
+            <span
+              className="market-good"
+              title={tpl.source === "builtin" ? "Verified Publisher" : "Signed by its author"}
+            >
               ✓
             </span>
           )}

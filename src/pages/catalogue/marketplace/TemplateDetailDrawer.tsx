@@ -116,10 +116,16 @@ export function TemplateDetailDrawer({
       description={
         <span className="row">
           {`${tpl.kind} · ${tpl.author_handle ?? "@corvane"}`}
-          {(tpl.verified || tpl.source === "builtin") && (
+          {tpl.source === "builtin" ? (
             <span title="Verified by Corvane">
               <Badge tone="good">✓ verified</Badge>
             </span>
+          ) : (
+            tpl.verified && (
+              <span title="Unchanged since its author signed it">
+                <Badge tone="good">✓ signed</Badge>
+              </span>
+            )
           )}
         </span>
       }
@@ -169,7 +175,7 @@ export function TemplateDetailDrawer({
             ["Audience", tpl.audience?.join(", ") || "—"],
           ]}
         />
-        <Reviews reviews={reviews} />
+        <Reviews item={tpl} reviews={reviews} />
         {address && <Comments address={address} />}
         <DrawerSection title="Preview">
           <TemplatePreview template={tpl} />

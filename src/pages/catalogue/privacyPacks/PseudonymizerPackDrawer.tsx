@@ -122,8 +122,12 @@ export function PseudonymizerPackDrawer({
   async function uninstall(): Promise<void> {
     const isSure = await confirm({
       title: "Uninstall pack?",
-      message:
-        "This pack's patterns will stop applying to your prompts. You can reinstall from the marketplace.",
+      // A withdrawn pack's patterns can't be read any more.
+      message: `This pack's patterns will stop applying to your prompts. ${
+        patterns.data
+          ? "You can reinstall from the marketplace."
+          : "If it has left the marketplace, you can't install it again."
+      }`,
       confirmLabel: "Uninstall",
     });
     if (isSure && (await change.run(() => uninstallPack(slug), "Uninstall failed"))) onUninstalled(pack);
