@@ -61,6 +61,14 @@ const PANES = [
   { value: "yaml", label: "YAML" },
 ] as const;
 const ONLY_STORED: readonly ArtifactKind[] = ["memory", "source", "theme", "trace"];
+/** What the question before a deletion says of these. All others stop acting at once. */
+const DELETION_NOTES = new Map([
+  ["pack", "Its actions stop at once. What it has installed stays."],
+  ["memory", "What you have added to your memory stays there."],
+  ["source", "What you have added to your sources stays there."],
+  ["theme", "Where it is on, it stays on."],
+  ["trace", ""],
+]);
 
 interface Opened extends OpenedDraft {
   readonly plainText?: ListedArtifact;
@@ -185,9 +193,10 @@ export default function ArtifactEditor() {
   async function remove(artifact: Artifact) {
     const { id: removed, name } = artifact;
     const uses = describeUses(artifact, await listPlaybooks());
+    const effect = DELETION_NOTES.get(artifact.kind) ?? "It stops acting at once.";
     const question = {
       title: `Delete ${name}?`,
-      message: ["It stops acting at once.", uses, "This cannot be undone."].filter(Boolean).join(" "),
+      message: [effect, uses, "This cannot be undone."].filter(Boolean).join(" "),
       confirmLabel: "Delete",
     };
     if (!(await confirm(question))) return;
@@ -350,7 +359,11 @@ export default function ArtifactEditor() {
       {record && !ONLY_STORED.includes(draft.kind) && draft.kind !== "persona" && (
         <SwitchRow
           title="Enabled"
-          note="Switched off, it stays in your library and changes no answer."
+          note={
+            draft.kind === "pack"
+              ? "Switched off, its actions end. What it has installed has switches of its own."
+              : "Switched off, it stays in your library and changes no answer."
+          }
           checked={record.enabled}
           disabled={saving.busy}
           onChange={(enabled) => attempt(() => switchTo(record, enabled))}

@@ -49,7 +49,7 @@ export function BrelActionPicker({
         />
       </div>
       <p className="note">
-        While this pack is enabled, <code>search_web</code> lets every chat answer search the web, and{" "}
+        While this pack is enabled, <code>search_web</code> lets every Smart answer search the web, and{" "}
         <code>read_context_memory</code> gives it your memory. The other two are for agents on your computer.
       </p>
       {shown.map((action) => (

@@ -52,7 +52,7 @@ function findHint({ type, params }: RuleBlock): string | undefined {
   if (type === "prompt_topic") return "Recognised by English keywords.";
   if (type === "notify_email")
     return "An administrator of your team or this service. Otherwise the mail goes to you.";
-  if (params.channel === "telegram") return "This service has no Telegram, and ignores this action.";
+  if (params.channel === "telegram") return "No rule can write to Telegram, so this action is ignored.";
   // Most accounts have none, and whoever protects a child would count on the rule.
   if (["child", "teen"].includes(params.preset ?? params.account_type ?? ""))
     return "Told by the date of birth given at registration. On an account without one, this rule does nothing until you remove this condition.";
