@@ -29,10 +29,14 @@ export function UseButton({ kind, form, text }: UseButtonProps) {
   const [done, setDone] = useState("");
 
   async function use(): Promise<string> {
-    if (kind === "memory")
-      return (await addMemory(form.content ?? "")) === "review"
-        ? "It waits for your decision under Reviews and imports."
+    if (kind === "memory") {
+      if ((await addMemory(form.content ?? "")) === "review")
+        return "It waits for your decision under Reviews and imports.";
+      // Memory takes the text alone.
+      return form.expires_at
+        ? "It is in your memory, until you say there that it has expired."
         : "It is in your memory.";
+    }
     if (kind === "source") {
       await addSource(form.url ?? "", form.title || form.name);
       return "It is among your sources.";
