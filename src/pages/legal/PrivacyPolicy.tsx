@@ -140,7 +140,8 @@ export default function PrivacyPolicy() {
         <p>
           A message takes two steps. First your browser and the service prepare it: rules are checked, details
           replaced and context added. Then it goes to the vendor that answers. Rewriting, verification and
-          modes with several models can involve further vendors.
+          modes with several models can involve further vendors. Once a Smart chat has rested, the vendor that
+          answered it also reads your own words again for your memory, unless you switch that off.
         </p>
         <p>
           We do not rank vendors by privacy. You set the floor: only vendors with a key are used, a policy can
