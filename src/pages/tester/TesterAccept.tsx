@@ -154,7 +154,9 @@ export default function TesterAccept() {
           </WizardQuestion>
           <AgreementCheckbox id="ta-age" checked={ageConfirmed} onChange={setAgeConfirmed}>
             I am 18 or older.
-            <small>The tester program needs commitments a minor can't give.</small>
+            <small>
+              Corvane itself is open from 13, but the tester program needs commitments a minor can't give.
+            </small>
           </AgreementCheckbox>
           <AgreementCheckbox id="ta-terms" checked={termsAgreed} onChange={setTermsAgreed}>
             {TESTER_TERMS_TEXT}

@@ -84,7 +84,8 @@ export default function TesterSignupWizard() {
   if (disqualified) {
     return (
       <Outcome title="Thanks for your interest">
-        Unfortunately we can't accept your application for the Tester Program at this time.
+        Unfortunately we can't accept your application for the Tester Program at this time. Corvane itself
+        remains available to you under our normal terms.
       </Outcome>
     );
   }

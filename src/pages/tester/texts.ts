@@ -48,6 +48,5 @@ export const SIGNUP_COMMITMENT_OPTIONS = [
 ] as const;
 export const SIGNUP_STEPS = ["Eligibility", "Contact and agreement", "Optional profile"] as const;
 
-export const RECORD_NOTE =
-  "We record your name and email, your answers, the version you accepted, and the time.";
+export const RECORD_NOTE = "We record your name, email, the version you accepted, and the time.";
 export const CONNECTION_FAILURE = "That didn't go through. Check your connection and try again.";
