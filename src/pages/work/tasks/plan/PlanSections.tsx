@@ -32,9 +32,7 @@ export function Summary({ plan: { summary, truncated }, report }: { plan: WorkPl
         ))}
       </ul>
       {(truncated || report.truncated) && (
-        <p className="note">
-          This project is large; only {MAX_PLANNED_ITEMS} tasks are included, the open ones first.
-        </p>
+        <p className="note">This project is large; only the first {MAX_PLANNED_ITEMS} tasks are included.</p>
       )}
     </Section>
   );
