@@ -33,7 +33,7 @@ export const DESKTOP_DIAGNOSTIC_CATALOG = catalogOf([
     retryable: true,
     title: "Local encrypted vault is sealed",
     message: "Your local vault requires unlocking before reading or writing encrypted items.",
-    hint: "Unlock your system's keyring, which holds this computer's key to it.",
+    hint: "Unlock the vault with your recovery phrase or OS credential store.",
   },
   {
     code: "E_CRVD_TESK_INVALID",
@@ -43,7 +43,7 @@ export const DESKTOP_DIAGNOSTIC_CATALOG = catalogOf([
     retryable: false,
     title: "Invalid Tesk or Brel envelope",
     message: "The envelope failed schema or canonical SHA-256 signature verification.",
-    hint: "Get it once more from where it came.",
+    hint: "Inspect the envelope in Settings > Diagnostics.",
   },
 ]);
 

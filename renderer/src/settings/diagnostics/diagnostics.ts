@@ -64,7 +64,7 @@ export const RENDERER_ERROR_CATALOG = [
     level: "warn",
     title: "Local encrypted vault is sealed",
     message: "Your local vault requires unlocking before reading or writing encrypted items.",
-    hint: "Unlock your system's keyring, which holds this computer's key to it.",
+    hint: "Unlock the vault with your recovery phrase or operating system credential store.",
   },
   {
     code: "E_CRVD_TESK_INVALID",
@@ -72,6 +72,6 @@ export const RENDERER_ERROR_CATALOG = [
     level: "error",
     title: "Invalid Tesk or Brel envelope",
     message: "The envelope failed schema or canonical SHA-256 signature verification.",
-    hint: "Get it once more from where it came.",
+    hint: "Inspect the envelope in Diagnostics.",
   },
 ] as const;
