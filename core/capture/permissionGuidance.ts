@@ -5,6 +5,7 @@ export type PermissionGuidance = Result<"capture.getPermissionGuidance">;
 type Platform = PermissionGuidance["platform"];
 
 const EVERYWHERE = (step: string): Record<Platform, string> => ({ win32: step, darwin: step, linux: step });
+const SITES = "Open the browser extension permissions and enable only the approved sites.";
 
 const SOURCES: readonly (Omit<PermissionGuidance["sources"][number], "step"> & {
   readonly steps: Record<Platform, string>;
@@ -25,14 +26,20 @@ const SOURCES: readonly (Omit<PermissionGuidance["sources"][number], "step"> & {
   {
     id: "ide",
     name: "Editor adapters",
-    summary: "Editors get your history as an MCP server. There is no editor extension.",
-    steps: EVERYWHERE("Press “Configure” beside your editor, under Developer integrations."),
+    summary: "Install and authenticate the supported editor adapter through the local service.",
+    steps: EVERYWHERE(
+      "Open the editor extension settings and confirm that Corvane's local service is enabled.",
+    ),
   },
   {
     id: "browser",
     name: "Browser capture",
-    summary: "Nothing records what you do on other AI sites: there is no browser extension.",
-    steps: EVERYWHERE("An extension with this name does not come from Corvane. Install none."),
+    summary: "Grant a browser extension only for sites you explicitly enable.",
+    steps: {
+      win32: "Open the browser extension permission page and enable only the approved sites.",
+      darwin: SITES,
+      linux: SITES,
+    },
   },
   {
     id: "folder",
