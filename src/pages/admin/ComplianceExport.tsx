@@ -32,7 +32,7 @@ export default function ComplianceExport() {
   return (
     <ReportPage
       title="Compliance Export"
-      lead="Includes the safety events of all accounts of this service for the selected period."
+      lead="Includes all team members' safety events for the selected period."
     >
       <ReportSection title="Date range">
         <div className="row">

@@ -32,7 +32,7 @@ export default function Projects() {
           </Button>
         }
       >
-        Organize your memory, sources, and chats by project.
+        Organize your memory, imports, and chats by project.
         {activeProject && (
           <>
             {" "}

@@ -63,7 +63,7 @@ export default function SharedConversations() {
   return (
     <div className="page flow">
       <PageIntro title="Shared">
-        What you have shared of your conversations, such as answers with a public link.
+        All conversations you have shared, across every space, room, group, and connection.
       </PageIntro>
       <div className="row">
         <Select
@@ -107,7 +107,7 @@ export default function SharedConversations() {
         <EmptyPanel
           icon={Link2}
           title={isFiltered ? "No active shares match these filters" : "No active shares"}
-          text={isFiltered ? "Others may be active." : "Answers you share will appear here."}
+          text={isFiltered ? "Others may be active." : "Conversations you share will appear here."}
         />
       )}
       <ul className="ruled-list">

@@ -56,7 +56,7 @@ export default function PrivacyPage() {
       {showAdvanced && (
         <SettingsCard
           title="Audit log"
-          hint="Your model calls, sign-ins, exports and deleted conversations, and programs that act for you."
+          hint="A record of every data access, export, and deletion request on your account."
         >
           <p>
             <Link to="/app/activity">View audit log</Link>

@@ -160,10 +160,10 @@ export function IntegrationsPane({ localOnly, cloudMode }: IntegrationsInput) {
       <footer className="settings-block">
         <h3 className="heading">What gets installed?</h3>
         <p className="lead">
-          Most tools get a local MCP entry that points to the <code>dw</code> tool bundled with Corvane
-          Desktop. Claude Code and Gemini CLI get a hook, which adds your conversations there to your memory
-          while capture is active. API keys and account tokens are never written to editor configuration.
-          Restart the target app after setup and approve the local MCP server when it asks.
+          A local MCP entry points to the <code>dw</code> tool bundled with Corvane Desktop. API keys and
+          account tokens are never written to editor configuration. Restart the target app after setup and
+          approve the local MCP server when it asks. Claude Code and Gemini CLI get a hook in its place, which
+          adds your conversations there to your memory while capture is active.
         </p>
       </footer>
     </div>

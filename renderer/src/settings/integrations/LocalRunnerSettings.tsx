@@ -8,7 +8,7 @@ import { FailureLine } from "../../lib/failureLine.tsx";
 const RUNNER_STATE_TEXTS: Record<string, string> = {
   online: "Ready. Local tasks can run on this computer.",
   busy: "Running a task on this computer.",
-  offline: "No files are within reach. Add a repository below if a task needs some.",
+  offline: "Not running. Add a repository below to start it.",
   sleeping: "This computer is asleep. Local tasks are paused.",
   disconnected: "The connection to the local runner was lost. It reconnects automatically.",
   unavailable: "The local runner is not available in this build.",
@@ -92,9 +92,9 @@ export function LocalRunnerSettings({ localOnly }: { localOnly: boolean }) {
         </Button>
       </div>
       <p className="note">
-        Of your files, tasks can only read and change those in the folders listed here. They can also look up
-        your earlier chats, and open sites that you allow. They never commit, publish or deploy by themselves.
-        To start one, open a project's task and choose “Run on this computer”.
+        Tasks can only read and change the folders listed here. They never commit, publish or deploy. They can
+        also look up your earlier chats, and open sites that you allow. To start one, open a project's task
+        and choose “Run on this computer”.
       </p>
     </section>
   );

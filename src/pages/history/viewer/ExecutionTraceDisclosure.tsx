@@ -12,7 +12,7 @@ import { getTrace } from "../api.ts";
 
 function TraceLines({ trace }: { trace: ConversationTrace }) {
   if (Object.keys(trace).length === 0)
-    return <p className="note">No trace is stored of this conversation.</p>;
+    return <p className="note">No trace stored — this conversation predates trace capture.</p>;
   const { model, vendor, cost_usd, latency_ms, tokens_in, tokens_out, cache_hit, stages = [] } = trace;
   const lines = [
     model && `model: ${model}`,

@@ -82,7 +82,7 @@ export function AnalyticsPersonalTab() {
   const [period, setPeriod] = useState<DayWindow>("30d");
   const personal = useLoad(() => loadPersonalAnalytics(period), { key: period });
   if (personal.data?.incognito)
-    return <PaneEmptyState text="Nothing is shown here while Incognito is on. Its costs still count." />;
+    return <PaneEmptyState text="Incognito sessions are not tracked — nothing to show here." />;
   return (
     <>
       <PillSelector label="Period" options={["7d", "30d", "90d"]} value={period} onChange={setPeriod} />

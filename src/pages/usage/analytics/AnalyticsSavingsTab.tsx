@@ -62,8 +62,8 @@ export function AnalyticsSavingsTab() {
                 <strong>Actual cost</strong> is what you paid through Corvane using smart model routing.
               </p>
               <p>
-                <strong>Baseline cost</strong> is what the same token usage would have cost at{" "}
-                {formatDollars(0.000003, 6)}/input token and {formatDollars(0.000015, 6)}/output token.
+                <strong>Baseline cost</strong> is what the same token usage would have cost at Claude Opus 3
+                rates ({formatDollars(0.000003, 6)}/input token, {formatDollars(0.000015, 6)}/output token).
               </p>
               <p>
                 <strong>{ROUTING_SAVINGS}</strong> = max(0, Baseline − Actual). Negative savings are shown as{" "}

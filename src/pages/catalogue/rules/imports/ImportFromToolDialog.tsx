@@ -282,7 +282,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
               disabled={pasted.trim() === ""}
               onClick={() => convert(chosen, pasted)}
             >
-              Convert
+              Convert to playbooks
             </Button>
           </>
         )}

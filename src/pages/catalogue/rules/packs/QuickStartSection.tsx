@@ -101,9 +101,7 @@ function QuickStartDialog({
       <div className="stack">
         <SvgIcon of={icon} />
         <p className="note">
-          {packIds.length > 0
-            ? `Installs: ${packIds.join(", ")}`
-            : "Installs nothing. The rules that you have stay on."}
+          {packIds.length > 0 ? `Installs: ${packIds.join(", ")}` : "No packs — starts with a clean slate."}
         </p>
         <ActionError text={installing.error} />
       </div>
