@@ -70,6 +70,18 @@ describe("when a turn does not go well", () => {
     expect(chat.turns()).toHaveLength(1);
   });
 
+  test("a question that was stopped after it had left is not called unsent", async () => {
+    chat.vendors.answerNext({ text: "", ending: "stall" });
+    chat.open();
+    await chat.type("First");
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(1));
+    // With the next question in the box, the first one stays in the thread.
+    await chat.type("Second");
+    await press("Stop generating");
+    await screen.findByText("Not answered.");
+  });
+
   test("a question that got no answer is not asked along with the next one, also after a reload", async () => {
     chat.open();
     await chat.ask("First");

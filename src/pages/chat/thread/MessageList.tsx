@@ -68,10 +68,11 @@ const INCOGNITO = "Asked in Incognito: questions in another mode go without this
 
 /** What the card itself doesn't say about a message that is not whole. */
 function asideText(messages: readonly ChatMessage[], index: number, isIdle: boolean) {
-  const { canceled, _unsent } = messages[index] ?? {};
+  const { canceled, _unsent, _wireText } = messages[index] ?? {};
   if (canceled) return "Stopped before the answer was finished.";
   if (index === messages.length - 1 && !isIdle) return null;
-  if (_unsent) return "Not sent to a model.";
+  // One that was stopped or refused may have been read, and paid for.
+  if (_unsent) return _wireText === undefined ? "Not sent to a model." : "Not answered.";
   if (wasFiltered(messages[index])) return "Later questions go without this one and its answer.";
   return isUnanswered(messages, index) ? "Not answered." : null;
 }
