@@ -83,13 +83,11 @@ function modelDisplayName(model: string): string {
 
 const labelOfVendor = (id: string | undefined) => isVendorId(id) && vendorLabel(id);
 
+/** Others charge for models of the same name, as Groq does for "openai/gpt-oss-120b". */
 function freeModelLabel(model: string): string | undefined {
-  return FREE_MODEL_LABELS.get(
-    model
-      .trim()
-      .replace(/:free$/i, "")
-      .replace(/^[^:]*:/, ""),
-  );
+  const name = model.trim();
+  if (!/[:/]free$/i.test(name)) return undefined;
+  return FREE_MODEL_LABELS.get(name.replace(/:free$/i, "").replace(/^[^:]*:/, ""));
 }
 
 export interface VendorBadgeProps {

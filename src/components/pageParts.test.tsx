@@ -20,6 +20,7 @@ it.each([
   ["grok-2-latest", "xai", "xAI · Grok 2"],
   ["openrouter:openai/gpt-oss-20b:free", "openai", "Free · GPT-OSS"],
   ["openrouter/free", undefined, "Free"],
+  ["groq:openai/gpt-oss-120b", undefined, "Groq · openai/gpt-oss-120b"],
   ["openrouter:other/model:free", undefined, "OpenRouter · other/model"],
   ["mistral:mistral-large-latest", undefined, "Mistral · mistral-large-latest"],
   ["gpt-4o", undefined, "Unknown · GPT-4o"],
