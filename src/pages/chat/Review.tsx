@@ -18,7 +18,7 @@ const formatCents = (cents: number) => formatFixedUsd(cents / 100, 2);
 export default function Review() {
   const models = useLoad(listUsableModels);
   const [text, setText] = useDraft<string>("review:text", "");
-  const [estimate, setEstimate] = useState<ReviewEstimate>();
+  const [estimate, setEstimate] = useState<ReviewEstimate & { readonly text: string }>();
   const [report = "", setReport] = useKeptResult<string>("review");
   const estimating = useAction();
   const review = useStoppableAction("review", (failure) => errorText(failure, "DuzadOduduv failed"));
@@ -27,7 +27,7 @@ export default function Review() {
   const askEstimate = () =>
     estimating.run(async () => {
       setEstimate(undefined);
-      setEstimate(await estimateReview(input));
+      setEstimate({ ...(await estimateReview(input)), text: input });
     }, "Estimate failed");
 
   const start = () =>
@@ -78,6 +78,7 @@ export default function Review() {
               </span>
               <span className="note">
                 ~{estimate.expected_wall_seconds}s · {estimate.input_tokens.toLocaleString()} tokens
+                {estimate.text !== input && " · The text has changed since. Estimate it again."}
               </span>
             </>
           )}
