@@ -66,6 +66,16 @@ it("checks a key, makes the missing vault only with the account's own password, 
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
 });
 
+it("says so when no key could be saved", async () => {
+  const service = await startTestService();
+  service.fail("POST /v1/byok/openai");
+  renderPage(<VendorsBulk />);
+  await press("Continue (5 selected)");
+  await fill("OpenAI API key", TEST_KEY);
+  await press("Save 1 key");
+  await screen.findByRole("heading", { name: "No key was saved" });
+});
+
 it("forgets all keys that the present password does not open, and leaves the others", async () => {
   const { account } = await startTestService();
   await storeVendorKey(getEncryptionKey() as Bytes, "openai", TEST_KEY);
