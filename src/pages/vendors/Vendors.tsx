@@ -271,10 +271,10 @@ export default function Vendors() {
       {data && data.states.size > 0 && (
         <Notice className="provider-note" title={KEPT_KEY_TITLE}>
           <p className="note">
-            Your keys are used while you work here, and for as long as your imported conversations are read.
-            What else runs while you are away needs one that the service keeps. Without it, that fails, or
-            asks with a key of your team or of the service, whose owner can read it at the vendor. Switch on
-            below which of yours may serve.
+            Your keys are used while you work here and for half an hour afterwards, and for as long as your
+            imported conversations are read. What else runs while you are away needs one that the service
+            keeps. Without it, that fails, or asks with a key of your team or of the service, whose owner can
+            read it at the vendor. Switch on below which of yours may serve.
           </p>
           <KeptKeyNote />
         </Notice>
