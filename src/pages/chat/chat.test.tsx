@@ -111,7 +111,7 @@ describe("commands", () => {
 
     await choosePrivacy("Incognito");
     await chat.ask("/ai switch to gemini");
-    screen.getByText("/ai is off in incognito mode: your text is never sent to a vendor.");
+    screen.getByText("/ai works in Smart mode only.");
     expect([chat.sent("/v1/commands/resolve").length, chat.sent("/v1/commands/execute")]).toEqual([2, []]);
   });
 

@@ -80,11 +80,7 @@ export function PromptRefine(props: PromptRefineProps) {
           <Button
             variant="quiet"
             small
-            title={
-              isOff
-                ? `Refine is off in ${privacyMode} mode: your text is never sent to a vendor`
-                : "Refine your prompt"
-            }
+            title={isOff ? "Refine works in Smart mode only" : "Refine your prompt"}
             disabled={disabled || isOff || busy || !input.trim()}
           >
             <SvgIcon of={Sparkles} small /> {busy ? "Refining…" : "Refine"}

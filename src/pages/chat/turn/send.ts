@@ -79,8 +79,7 @@ async function sendCommand(page: ChatPage, conversation: Conversation, request: 
   const { settings } = conversation.getState();
   const privacyMode = settings.composerPrivacy;
   if (!request) throw new Error("Add a request after /ai.");
-  if (privacyMode !== "smart")
-    throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
+  if (privacyMode !== "smart") throw new Error("/ai works in Smart mode only.");
   const content = page.getState().input.trim();
   const id = randomId();
   putMessage(conversation, { id, role: "user", content });
