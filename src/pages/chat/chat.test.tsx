@@ -180,6 +180,14 @@ describe("the advanced composer", () => {
     expect(chat.sent("/v1/primary/prepare")).toHaveLength(1);
   });
 
+  test("no memory goes along in the private modes, and the line below the message says so", async () => {
+    showAllControls();
+    chat.open();
+    await screen.findByText(/^Smart privacy · Memory on/);
+    await choosePrivacy("Incognito");
+    await screen.findByText(/^Incognito · Memory off/);
+  });
+
   test.each(["deleted", "left for another one"])(
     "a question goes out in the right project when its own was %s on another device",
     async (change) => {

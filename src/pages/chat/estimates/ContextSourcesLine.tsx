@@ -63,12 +63,15 @@ function SourceRow({
 
 export function ContextSourcesLine({
   settings,
+  readsMemory,
   onChange,
   modelLabel,
   estimatedCost,
   sources,
 }: {
   settings: ConversationSettings;
+  /** Whatever the settings say, the private modes take none along. */
+  readsMemory: boolean;
   onChange(patch: Partial<ConversationSettings>): void;
   modelLabel: string;
   /** Null while there is nothing to send. */
@@ -77,7 +80,8 @@ export function ContextSourcesLine({
 }) {
   const [isListOpen, setListOpen] = useState(false);
   const { label: privacy, plane } = PRIVACY_PLANE_LABELS[settings.composerPrivacy];
-  const memory = MEMORY_STRATEGY_LABELS.get(settings.contextStrategy) ?? "Memory on";
+  const strategy = MEMORY_STRATEGY_LABELS.get(settings.contextStrategy) ?? "Memory on";
+  const memory = readsMemory ? strategy : "Memory off";
   const cost = estimatedCost === null ? null : meterCost(estimatedCost);
   const spoken = [privacy, memory, `model ${modelLabel}`, cost && `estimated cost ${cost}`]
     .filter(Boolean)
@@ -104,7 +108,7 @@ export function ContextSourcesLine({
         <LinkButton
           role="switch"
           aria-checked={isRaw}
-          title="Sends your message exactly as written, with no saved context added."
+          title="Sends your message in your own words, with no saved context added."
           onClick={() => onChange({ contextStrategy: isRaw ? "smart" : "off" })}
         >
           {isRaw ? "Raw mode on" : "Raw mode off"}

@@ -89,6 +89,7 @@ export default function Estimates() {
     <div className="estimates">
       <ContextSourcesLine
         settings={settings}
+        readsMemory={privacy === "smart" && prefs.injectContext}
         onChange={change}
         modelLabel={currentModelLabel({
           turnModelOverride: settings.model,
