@@ -45,7 +45,7 @@ export const LENGTH_OPTIONS: readonly SettingOption[] = [
 ];
 
 export const MEMORY_STRATEGY_OPTIONS: readonly SettingOption[] = [
-  { value: "off", label: "Off", hint: "Nothing saved: no memory, persona or instructions" },
+  { value: "off", label: "Off", hint: "Takes nothing saved along: no memory, persona or instructions" },
   { value: "recent", label: "Recent", hint: "Only the last few messages" },
   { value: "smart", label: "Smart", hint: "Default — the most relevant memory" },
   { value: "aggressive", label: "Broad", hint: "More memory, including loosely related" },
