@@ -2,19 +2,24 @@
 import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import { Notice, sessionStore } from "#ui/index.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
+import { settleModelPin } from "../state/modelPin.ts";
 import { hasAnsweringModel, hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page.ts";
 
 function KeyBanner() {
   const page = useChatPage();
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
+  const settings = useConversationState((state) => state.settings);
+  // Without a key of one's own, a model on this computer answers first.
   const usesSharedKey = usePageState(
     (state) =>
       hasSharedKey(state) &&
       hasAnsweringModel(state) &&
       !hasVendorKeys(state) &&
       !state.areKeysLocked &&
-      !state.showOnboardingBanner,
+      !state.showOnboardingBanner &&
+      vendorOfPin(settings.model ?? settleModelPin(state, settings)) !== "ollama",
   );
   const failedVendor = usePageState((state) => (hasVendorKeys(state) ? state.vendorAuthError : null));
   const isSaidInThread = useConversationState(({ messages }) => Boolean(messages.at(-1)?.action));
@@ -38,7 +43,7 @@ function KeyBanner() {
   if (!isEmpty || !usesSharedKey) return null;
   return (
     <Notice
-      title="You're using the free shared key"
+      title="You're using a shared key"
       action={<Link to="/app/vendors">Add API key</Link>}
       onDismiss={dismiss}
     >
