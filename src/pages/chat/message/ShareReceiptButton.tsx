@@ -71,7 +71,7 @@ export function ShareReceiptButton(props: ShareReceiptProps) {
       mode === "smart" ||
       (await confirm({
         title: "Create a public link?",
-        message: "This chat is in a private mode. Anyone with the link can read the redacted answers.",
+        message: `This chat is in a private mode. Anyone with the link can read the question and the answers, without contact details${mode === "private" ? ", names" : ""} and secrets.`,
         confirmLabel: "Create public link",
       }));
     if (!allowed) return;
