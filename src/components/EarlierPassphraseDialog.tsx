@@ -10,6 +10,7 @@ import { authStore } from "../lib/stores/auth.ts";
 import { notifyToast } from "../lib/toastBus.ts";
 import { ForgottenPassphrase } from "../lib/vault/ForgottenPassphrase.tsx";
 import { PassphraseName } from "../lib/vault/PassphraseName.tsx";
+import { nameSecret } from "../lib/vault/privateMode.ts";
 import { SecretForm } from "../lib/vault/SecretForm.tsx";
 import { useContentKey } from "../lib/vault/useContentKey.tsx";
 import { hasVendorKeysUnder } from "../lib/vault/vendorKeySync.ts";
@@ -31,6 +32,7 @@ export function EarlierPassphraseDialog({
 }: EarlierPassphraseDialogProps) {
   const [ensureContentKey, vaultDialogs] = useContentKey();
   const isShared = authStore((state) => state.user?.encryption_mode !== "private");
+  const secret = authStore(({ user }) => nameSecret(user));
   /** Opened already, perhaps by a recovery code that is spent now. */
   const [earlierKey, setEarlierKey] = useState<Bytes>();
   const [progress, setProgress] = useState<{ done: number; total: number }>();
@@ -97,13 +99,13 @@ export function EarlierPassphraseDialog({
         {earlierKey ? (
           <div className="stack">
             <p>
-              Your saved vendor keys are under the same passphrase. To keep them, enter your password too.
+              Your saved vendor keys are under it, too. To keep them, enter your present {secret} as well.
             </p>
             {error && <p role="alert">{error}</p>}
             <div className="dialog__foot">
               <Button onClick={cancel}>Cancel</Button>
               <Button variant="primary" busy={busy && "Opening…"} onClick={() => run(() => open(earlierKey))}>
-                Enter password
+                Enter {secret}
               </Button>
             </div>
           </div>

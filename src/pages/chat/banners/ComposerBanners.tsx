@@ -7,7 +7,7 @@ import { formatFixedUsd } from "#common/figures.ts";
 import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
-import { hasOwnPassphrase } from "../../../lib/vault/privateMode.ts";
+import { nameSecret } from "../../../lib/vault/privateMode.ts";
 import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
 import { canAsk, lacksModel } from "../state/page.ts";
@@ -32,8 +32,7 @@ function BudgetModeBanner({ mode }: { mode: string | null }) {
 /** Single sign-on brings no key that opens them: only the password, or the account's passphrase, does. */
 function LockedKeysNotice() {
   const [ensureKey, dialogs] = useContentKey();
-  const user = authStore((state) => state.user);
-  const secret = user && (hasOwnPassphrase(user) || !user.has_password) ? "passphrase" : "password";
+  const secret = authStore(({ user }) => nameSecret(user));
   return (
     <>
       <Notice kind="warning" action={<LinkButton onClick={ensureKey}>Enter your {secret}</LinkButton>}>
