@@ -9,7 +9,6 @@ import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { AskConversation } from "./AskConversation.tsx";
 import { BugForm } from "./BugForm.tsx";
-import { flushBugQueue } from "./bugQueue.ts";
 import { buildIssueReportUrl } from "./issueReportUrl.ts";
 import { lastMessagesOf, useAskConversation } from "./useAskConversation.ts";
 import { type BugContext, useBugReport } from "./useBugReport.ts";
@@ -32,9 +31,6 @@ export default function AskWidget() {
   const hiddenByScrolling = useHiddenByScrolling();
   const launcher = useRef<HTMLButtonElement>(null);
   useEffect(installErrorCapture, []);
-  useEffect(() => {
-    if (userId) void flushBugQueue(userId);
-  }, [userId]);
   if (dismissed) return null;
 
   const dismiss = () => {

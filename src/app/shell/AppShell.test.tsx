@@ -14,6 +14,7 @@ import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
 import { keepOpenChat } from "../../lib/stores/openChat.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { ThemeProvider } from "../../theme/ThemeProvider.tsx";
+import { queueBugReport } from "../ask/bugQueue.ts";
 import { AppShell } from "./AppShell.tsx";
 import { resolvePageTitle } from "./pageTitle.ts";
 
@@ -112,6 +113,13 @@ it("a visit leaves the account's active project alone, until the user chooses an
   await press(/^Switch project/);
   await press("Old", "menuitemradio");
   await expect.poll(active).toBe(old);
+});
+
+it("sends a bug report that an earlier visit could not send, also where only the chat is opened", async () => {
+  const report = { happened: "It broke.", expected: "", include_context: false, diagnostics: {} };
+  queueBugReport(service.account.id, { client_id: "report-1", severity: "annoying", ...report });
+  open("/app/chat");
+  await expect.poll(() => service.requests).toContain("POST /v1/feedback/bug");
 });
 
 describe("the bell", () => {

@@ -57,6 +57,13 @@ const followDeletions = () =>
     .then((history) => history.followDeletions())
     .catch(() => {});
 
+/** Those that could not be sent on an earlier visit. The chat has no Ask widget. */
+const sendBugReports = (accountId: string) =>
+  void whenPageRests()
+    .then(() => import("../ask/bugQueue.ts"))
+    .then(({ flushBugQueue }) => flushBugQueue(accountId))
+    .catch(() => {});
+
 function Frame({ pathname, children }: { pathname: string; children: ReactNode }) {
   const accountId = authStore((state) => state.user?.id ?? "");
   const [inbox] = useState(createInbox);
@@ -73,7 +80,9 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
   useWindowEvent("dw:toggle-run-settings", toggleRunSettings);
   useEffect(() => void projectsStore.getState().load(), []);
   useEffect(() => {
-    if (accountId) followDeletions();
+    if (!accountId) return;
+    followDeletions();
+    sendBugReports(accountId);
   }, [accountId]);
   useWindowEvent("online", () => {
     void projectsStore.getState().load();
