@@ -24,7 +24,7 @@ function BudgetModeBanner({ mode }: { mode: string | null }) {
     </Notice>
   ) : (
     <Notice kind="warning" onDismiss={dismiss}>
-      Most of your budget is used — routing to cheaper models. Pick a model to override.
+      Your budget's warning level is reached — routing to cheaper models. Pick a model to override.
     </Notice>
   );
 }
