@@ -16,3 +16,13 @@ test("a shared answer is set as in the chat that it comes from", async () => {
   expect((await screen.findByText("rye")).tagName).toBe("STRONG");
   expect(screen.getByText("spelt").tagName).toBe("LI");
 });
+
+test.each([
+  [404, /^This shared answer was not found/],
+  [503, /^This can't be loaded right now/],
+])("only a share that is gone is called so (%i)", async (status, text) => {
+  const service = await startTestService();
+  service.fail("GET /v1/shares/receipt/abcdefgh", status);
+  renderPage(<ShareReceiptPage />, { at: "/shared/abcdefgh", path: "/shared/:shareId" });
+  await screen.findByText(text);
+});

@@ -6,8 +6,8 @@ import { pathSegment } from "#common/pathSegment.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { LoadingState } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
-import { resolveApiBase } from "../../lib/api/base.ts";
 import { config } from "../../lib/config.ts";
+import { fetchShare, ShareRefused } from "./fetchShare.ts";
 
 interface ShareReceipt {
   mode?: string;
@@ -18,7 +18,7 @@ interface ShareReceipt {
 }
 
 async function fetchReceipt(shareId: string): Promise<ShareReceipt> {
-  const response = await fetch(`${resolveApiBase()}/v1/shares/receipt/${pathSegment(shareId)}`);
+  const response = await fetchShare(`/v1/shares/receipt/${pathSegment(shareId)}`);
   const receipt = await response.json();
   if (!response.ok) throw new Error("not found");
   return receipt;
@@ -40,22 +40,22 @@ const webLink = (url: string | undefined) => (url && /^https?:\/\//i.test(url) ?
 
 export function ShareReceiptPage() {
   const { shareId = "" } = useParams();
-  const [receipt, setReceipt] = useState<ShareReceipt | "loading" | "missing">("loading");
+  const [receipt, setReceipt] = useState<ShareReceipt | "loading" | Error>("loading");
   useNoIndex();
 
   useEffect(() => {
     let current = true;
     setReceipt("loading");
     fetchReceipt(shareId).then(
-      (found) => current && setReceipt(found ?? "missing"),
-      () => current && setReceipt("missing"),
+      (found) => current && setReceipt(found ?? new Error("not found")),
+      (failure) => current && setReceipt(failure),
     );
     return () => {
       current = false;
     };
   }, [shareId]);
 
-  if (receipt === "loading" || receipt === "missing") {
+  if (receipt === "loading" || receipt instanceof Error) {
     return (
       <main className="full-notice">
         {receipt === "loading" ? (
@@ -64,7 +64,9 @@ export function ShareReceiptPage() {
           <>
             <div role="alert">
               <h1 className="lead">
-                This shared answer was not found. It may have been removed by its owner.
+                {receipt instanceof ShareRefused
+                  ? receipt.message
+                  : "This shared answer was not found. It may have been removed by its owner."}
               </h1>
             </div>
             <a href={config.webOrigin}>Go to Corvane →</a>

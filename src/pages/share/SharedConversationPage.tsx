@@ -4,12 +4,8 @@ import { useEffect, useState } from "react";
 import { useParams } from "react-router";
 import { LoadingState, SvgIcon } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
-import {
-  openSharedConversation,
-  type SharedConversation,
-  type SharedMessage,
-  ShareRefused,
-} from "./sharedConversation.ts";
+import { ShareRefused } from "./fetchShare.ts";
+import { openSharedConversation, type SharedConversation, type SharedMessage } from "./sharedConversation.ts";
 
 const WRONG_KEY = "Decryption failed. The key may be incorrect or the data is corrupted.";
 

@@ -1,8 +1,8 @@
 /** Fetches a conversation that was shared encrypted, and opens it with the key that came in the link. */
 import { pathSegment } from "#common/pathSegment.ts";
-import { resolveApiBase } from "../../lib/api/base.ts";
 import { importAesKey, open } from "../../lib/crypto/cipher.ts";
 import { fromUtf8, hexToBytes } from "../../lib/crypto/encoding.ts";
+import { fetchShare, ShareRefused } from "./fetchShare.ts";
 
 export interface SharedMessage {
   role?: string;
@@ -15,18 +15,14 @@ export interface SharedConversation {
   messages?: SharedMessage[];
 }
 
-/** A failure whose text says more than that the key didn't fit. */
-export class ShareRefused extends Error {}
-
-const shareUrl = (kind: "link" | "blob", id: string) =>
-  `${resolveApiBase()}/v1/social/share/${kind}/${pathSegment(id)}`;
+const sharePath = (kind: "link" | "blob", id: string) => `/v1/social/share/${kind}/${pathSegment(id)}`;
 
 export async function openSharedConversation(
   id: string,
   keyHex: string,
   onDecrypting: () => void,
 ): Promise<SharedConversation> {
-  const link = await fetch(shareUrl("link", id));
+  const link = await fetchShare(sharePath("link", id));
   const record = (await link.json().catch(() => ({}))) as {
     iv?: string;
     authTag?: string;
@@ -38,7 +34,7 @@ export async function openSharedConversation(
   if (!record.iv || !record.authTag) throw new ShareRefused("This share has no encrypted content.");
 
   const key = await importAesKey(hexToBytes(keyHex), "decrypt");
-  const blob = await fetch(shareUrl("blob", id));
+  const blob = await fetchShare(sharePath("blob", id));
   if (!blob.ok) throw new Error("The content could not be fetched.");
   const ciphertext = new Uint8Array(await blob.arrayBuffer());
   const authTag = hexToBytes(record.authTag);
