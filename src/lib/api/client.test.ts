@@ -185,8 +185,11 @@ describe("a failed call", () => {
     await expect(client.get("/v1/auth/verify-email?token=secret")).rejects.toThrow();
     const { last_failed_api_call: call } = clientDiagnostics.snapshot();
     expect(call).toMatchObject({ method: "GET", path: "/v1/auth/verify-email?token=…", status: 500 });
-    await expect(client.get("/v1/sync/search?q=divorce&limit=50")).rejects.toThrow();
-    expect(clientDiagnostics.snapshot().last_failed_api_call?.path).toBe("/v1/sync/search?q=…&limit=50");
+    for (const name of ["q", "text"]) {
+      await expect(client.get(`/v1/sync/search?${name}=divorce&limit=50`)).rejects.toThrow();
+      const { last_failed_api_call: search } = clientDiagnostics.snapshot();
+      expect(search?.path).toBe(`/v1/sync/search?${name}=…&limit=50`);
+    }
   });
 
   it("tells a cancellation from a time-out", async () => {

@@ -29,7 +29,7 @@ const clean = (value: unknown) =>
 
 /** A report may travel; the one-time tokens and the search words that some paths carry must not travel with it. */
 const withoutSecrets = (path: string) =>
-  path.replace(/([?&](?:token|q)=)[^&]*/g, "$1…").replace(/(\/invites\/)[^/?]+/, "$1…");
+  path.replace(/([?&](?:token|q|text)=)[^&]*/g, "$1…").replace(/(\/invites\/)[^/?]+/, "$1…");
 
 function createDiagnostics() {
   let errors: ClientErrorEntry[] = [];
