@@ -32,6 +32,8 @@ interface Outcome {
   result: DebateResult;
   raw?: DebateResult;
   question?: string;
+  /** It was debated without context itself. */
+  isRaw?: boolean | undefined;
 }
 
 export default function Debate() {
@@ -59,7 +61,11 @@ export default function Debate() {
           typeof reply.error === "string" ? { message: reply.error } : reply.error,
         );
       }
-      setOutcome(compareWith ? { ...compareWith, raw: reply } : { result: reply, question: asked });
+      setOutcome(
+        compareWith
+          ? { ...compareWith, raw: reply }
+          : { result: reply, question: asked, isRaw: request.rawMode },
+      );
     });
   };
 
@@ -92,7 +98,7 @@ export default function Debate() {
             Debate
           </Button>
           {debate.busy && <Button onClick={debate.stop}>Stop</Button>}
-          {outcome && !debate.busy && (
+          {outcome && !outcome.isRaw && !debate.busy && (
             <Button disabled={!question.trim()} onClick={() => start(outcome)}>
               Compare with raw mode
             </Button>
