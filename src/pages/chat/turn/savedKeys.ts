@@ -33,7 +33,7 @@ export async function loadSavedKeys({ page, conversation, plan }: Turn): Promise
   if (getEncryptionKey()) await syncVendorKeysFromServer();
   else
     conversation.setState({
-      notice: `Your saved API keys are locked on this device${withSharedKey(", so this reply uses Corvane's shared key")}. Sign in with your password, or enter your keys again in Settings, Models and connections.`,
+      notice: `Your saved API keys are locked on this device${withSharedKey(", so this reply uses a key that the service has")}. Sign in with your password, or enter your keys again in Settings, Models and connections.`,
     });
   return true;
 }
