@@ -10,6 +10,8 @@ import { ContextQualityBadge } from "./ContextQualityBadge.tsx";
 import { MemoryUsedList } from "./MemoryUsedList.tsx";
 import "./details.css";
 
+const UNKNOWN = <p className="note">Not known for this answer.</p>;
+
 export default function AnswerDetailsDialog({
   message,
   modelName,
@@ -26,6 +28,8 @@ export default function AnswerDetailsDialog({
   const model = modelName ?? formatAnsweringModel(message.model, message.attribution);
   const origin = answerOriginParts(message).join(" · ");
   const hidden = hiddenItems(message).map(hiddenItemLabel);
+  // Of an answer that was given in the window or in another app, nobody has said what went along or was hidden.
+  const isKnown = message.picked_model !== undefined;
   return (
     <Dialog
       open
@@ -50,7 +54,7 @@ export default function AnswerDetailsDialog({
         )}
       </DetailsSection>
       <DetailsSection title="Memory used">
-        <MemoryUsedList contextMeta={contextMeta} />
+        {isKnown || contextMeta ? <MemoryUsedList contextMeta={contextMeta} /> : UNKNOWN}
         {contextMeta !== undefined && <ContextQualityBadge meta={contextMeta} />}
       </DetailsSection>
       <DetailsSection title="Privacy">
@@ -60,8 +64,10 @@ export default function AnswerDetailsDialog({
               <RedactionBadge key={place} type={type} />
             ))}
           </p>
-        ) : (
+        ) : isKnown ? (
           <p className="note">No items were hidden from the model.</p>
+        ) : (
+          UNKNOWN
         )}
       </DetailsSection>
       <DetailsSection title="Trace">

@@ -101,6 +101,13 @@ test("the details name the memories and the hidden items, and Escape closes noth
   await expect.poll(() => document.activeElement?.textContent).toBe("Details");
 });
 
+test("of an answer that the window has given, the details don't say that nothing was used or hidden", async () => {
+  await startTestService();
+  show(reply());
+  await press("Details");
+  expect(await screen.findAllByText("Not known for this answer.")).toHaveLength(2);
+});
+
 test("the verification lists its flags by severity and links only safe addresses", async () => {
   const verification = {
     verdict: "medium",
