@@ -86,6 +86,17 @@ test("without a connection, signing out asks before an answer is gone that is no
   await waitFor(() => expect(authStore.getState().isLoggedIn).toBe(false));
 });
 
+test("signing out asks before an answer is gone that the service has no room for", async () => {
+  await startTestService();
+  const messages = ["user", "assistant"].map((role) => ({ role, content: "A verse about rain" }));
+  await putInOutbox("turn", "chat", { from: 0, messages, projectId: undefined });
+  renderPage(<AccountMenu onNavigate={() => {}} />);
+  await press(/^Account menu/);
+  await press("Sign out", "menuitem");
+  await userEvent.click(within(await screen.findByRole("alertdialog")).getByText("Cancel"));
+  expect([authStore.getState().isLoggedIn, isSigningOut()]).toEqual([true, false]);
+});
+
 test("a sign-out that waits ends with its page, but not the session of whoever signs in meanwhile", async () => {
   const service = await startTestService();
   const endSave = holdTab();

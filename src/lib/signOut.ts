@@ -6,7 +6,7 @@ import { LEFT_DEFAULTS_PREFIX } from "./chat/accountTraces.ts";
 import { clearKeptOnDevice, forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
 import { isSaveUnderway, stopAnswers } from "./drafts/holdTab.ts";
-import { removeFromOutbox } from "./history/outbox.ts";
+import { listOutbox, openOutboxEntry, removeFromOutbox } from "./history/outbox.ts";
 import { randomId } from "./randomId.ts";
 import { pollUntil } from "./session.ts";
 import { authStore, signOutOtherTabs } from "./stores/auth.ts";
@@ -89,7 +89,7 @@ export async function finishSaving(): Promise<boolean> {
   const isStillHere = () => accountOf(authStore.getState().user) === account;
   localStore.set(FORGETTING_KEY, "1");
   localStore.set(SIGNING_OUT_KEY, randomId());
-  notifyToast("Saving your latest changes. You are signed out in 15 seconds at the latest.", "info");
+  notifyToast("Saving your latest changes. This takes 15 seconds at the most.", "info");
   const waiting = new AbortController();
   // Other tabs would stay signed in until then.
   window.addEventListener("pagehide", () => void signOutByHand(), { signal: waiting.signal });
@@ -100,6 +100,14 @@ export async function finishSaving(): Promise<boolean> {
   }
   waiting.abort();
   return isStillHere();
+}
+
+/** Whether the session's end would take answers along that could not be saved, as while the service's disk is full. */
+export async function losesAnswers(): Promise<boolean> {
+  const entries = await listOutbox().catch(() => []);
+  const opened = await Promise.all(entries.map((entry) => openOutboxEntry(entry).catch(() => undefined)));
+  // One that can't be opened now may hold an answer.
+  return opened.some((turns) => !turns || turns.messages.some(({ role }) => role === "assistant"));
 }
 
 /**

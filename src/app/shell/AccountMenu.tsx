@@ -3,10 +3,11 @@ import { ChevronsUpDown } from "lucide-react";
 import { useNavigate } from "react-router";
 import { Avatar, MenuItem, SvgIcon, useConfirmDialog } from "#ui/index.ts";
 import { isOnline } from "../../lib/api/connection.ts";
+import { forgetSignOut } from "../../lib/api/endSession.ts";
 import { listOutbox } from "../../lib/history/outbox.ts";
 import { accountNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
-import { finishSaving, signOutByHand } from "../../lib/signOut.ts";
+import { finishSaving, losesAnswers, signOutByHand } from "../../lib/signOut.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 
@@ -14,6 +15,12 @@ const UNSAVED = {
   title: "Sign out without a connection?",
   message:
     "What you asked last is not saved yet, and would be gone with its answer. Once there is a connection, it is saved by itself.",
+  confirmLabel: "Sign out",
+};
+
+const UNSAVABLE = {
+  title: "Sign out before all is saved?",
+  message: "Your latest answers could not be saved yet, and would be gone. This browser keeps trying.",
   confirmLabel: "Sign out",
 };
 
@@ -25,9 +32,15 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
   const mode = showAdvanced ? "Advanced" : "Simple";
   const signOut = async () => {
-    const losesTurns = !isOnline() && (await listOutbox().catch(() => [])).length > 0;
-    if (losesTurns && !(await confirm(UNSAVED))) return;
     if (!(await finishSaving())) return;
+    const warning = isOnline()
+      ? (await losesAnswers()) && UNSAVABLE
+      : (await listOutbox().catch(() => [])).length > 0 && UNSAVED;
+    if (warning) {
+      // Else a page that is left while the question stands would count as signed out.
+      forgetSignOut();
+      if (!(await confirm(warning))) return;
+    }
     void signOutByHand();
     void navigate("/", { replace: true });
   };
