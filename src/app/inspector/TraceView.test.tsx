@@ -54,7 +54,7 @@ describe("a stored trace", () => {
       1,
       /Fast path.*Input7/,
     ],
-    [{}, 1, /none was recorded/],
+    [{}, 1, /predates trace capture/],
     [{ incognito: true }, 1, /incognito messages are not recorded/],
     [{ not_recorded: true }, 3, /may still be saving/],
     [404, 3, /Could not load trace data/],

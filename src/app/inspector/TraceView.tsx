@@ -32,7 +32,7 @@ export function TraceView({ msg, threadId }: { msg: TracedReply | null; threadId
   if (stored?._pending)
     return say("Trace not available yet — it may still be saving. Reopen this panel to retry.");
   if (stored?._incognito) return say("No trace stored — incognito messages are not recorded.");
-  if (stored?._empty) return say("No trace data — none was recorded for this conversation.");
+  if (stored?._empty) return say("No trace data — this conversation predates trace capture.");
   if (!stored) return <TraceSections trace={msg} />;
   return (
     <TraceSections
