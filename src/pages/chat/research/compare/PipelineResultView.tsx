@@ -20,7 +20,7 @@ export function PipelineResultView({ result, onRetry }: { result: ResearchResult
               Retry
             </Button>
             <span className="note">
-              Runs every stage again with the prompt and models above, and is billed again.
+              Runs every stage again with the same prompt and models, and is billed again.
             </span>
           </p>
         )}
