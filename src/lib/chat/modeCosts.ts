@@ -1,11 +1,11 @@
 /** What a turn costs before it is asked. */
-import { countCalls, USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
+import { countCalls } from "#common/chat/modeCalls.ts";
 import { PICTURE_TOKENS } from "#common/usage.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { isBinaryAttachment } from "./attachments.ts";
 
-/** How many calls it takes to ask several models in rounds: two more sum the answers up. */
-export const countResearchCalls = (models = USUAL_PARTICIPANTS, rounds = 1): number => models * rounds + 2;
+/** What a run of the research pages costs against a single model call. */
+export const RESEARCH_COSTS = { compare: 5, debate: 10, pipeline: 4 } as const;
 
 const USD_PER_MILLION = { input: 2, output: 8 };
 

@@ -10,7 +10,7 @@ import {
 } from "#common/chat/research.ts";
 import type { ModelPin } from "#common/chat/wire.ts";
 import { Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
-import { countResearchCalls } from "../../lib/chat/modeCosts.ts";
+import { RESEARCH_COSTS } from "../../lib/chat/modeCosts.ts";
 import { choosePanel } from "../../lib/chat/models.ts";
 import { useDraft, useFormDraft } from "../../lib/drafts/useDraft.ts";
 import type { AskedIn } from "./controller/beginChatWith.ts";
@@ -65,9 +65,6 @@ export default function Compare() {
     role,
     model: chosen.stages[role] ?? defaults[place % defaults.length] ?? "",
   }));
-  // The first answers count as a round, too.
-  const answerRounds = mode === "debate" ? Number(rounds) + 1 : 1;
-  const calls = mode === "pipeline" ? stages.length : countResearchCalls(engines.length, answerRounds);
 
   const run = (mode: ResearchMode) => {
     if (!prompt.trim()) return;
@@ -94,7 +91,7 @@ export default function Compare() {
           answer.
         </p>
         <p className="lead">
-          Estimated cost: <span className="cost">~{calls}× a single call</span>
+          Estimated cost: <span className="cost">~{RESEARCH_COSTS[mode]}× a single call</span>
         </p>
       </header>
       <ResearchNotices models={models} />

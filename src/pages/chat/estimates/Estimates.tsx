@@ -3,10 +3,10 @@
 import { WEB_SEARCH_TOKENS } from "#common/usage.ts";
 import {
   costMultiplier,
-  countResearchCalls,
   estimateFileTokens,
   estimateTokens,
   estimateTurnCost,
+  RESEARCH_COSTS,
 } from "../../../lib/chat/modeCosts.ts";
 import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
 import { listTakenAlong, outboundText } from "../../../lib/chat/outbound.ts";
@@ -81,7 +81,7 @@ export default function Estimates() {
   );
   const estimate = (mode: string) => estimateTurnCost(input, mode, prefs.maxTokens, contextTokens, price);
   // Other models answer again to check an answer, as on the page "Compare".
-  const checks = settings.verifyMode ? countResearchCalls() * estimate("single") : 0;
+  const checks = settings.verifyMode ? RESEARCH_COSTS.compare * estimate("single") : 0;
   const estimatedCost = draft ? estimate(expectedMode) + checks : null;
   const asksSeveral = costMultiplier(expectedMode) > 1;
 

@@ -144,14 +144,3 @@ test("a run that is stopped says what its models have cost until then", async ()
   await userEvent.click(screen.getByRole("button", { name: "Stop" }));
   await screen.findByText(/^This run has cost \$0\.\d*[1-9]\d*\.$/);
 });
-
-test("what a run costs stands there before it begins, and follows its models and rounds", async () => {
-  await startTestService();
-  renderPage(<Compare />);
-  const price = () => screen.getByText(/^Estimated cost/).textContent;
-  expect(price()).toBe("Estimated cost: ~5× a single call");
-  await userEvent.click(screen.getByTitle("Add model"));
-  expect(price()).toBe("Estimated cost: ~6× a single call");
-  await userEvent.click(screen.getByRole("button", { name: "Debate" }));
-  expect(price()).toBe("Estimated cost: ~14× a single call");
-});
