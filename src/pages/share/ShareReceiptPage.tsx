@@ -78,7 +78,7 @@ export function ShareReceiptPage() {
   return (
     <main className="page public-page shared">
       <h1 className="title">Shared {receipt.mode} answer</h1>
-      <p className="lead">Contact details and secrets were removed before sharing. Some can be missed.</p>
+      <p className="lead">Personal details and secrets were removed before sharing. Some can be missed.</p>
       <section className="block">
         <h2 className="heading">Question</h2>
         <p className="asked as-written">{receipt.prompt}</p>

@@ -43,7 +43,7 @@ function KeyBanner() {
   if (!isEmpty || !usesSharedKey) return null;
   return (
     <Notice
-      title="You're using a shared key"
+      title="You're using the free shared key"
       action={<Link to="/app/vendors">Add API key</Link>}
       onDismiss={dismiss}
     >

@@ -7,7 +7,7 @@ import { RightRailProvider } from "../../../lib/inspector/RightRailProvider.tsx"
 import Chat from "../Chat.tsx";
 
 test.each([
-  [0, "You're using a shared key"],
+  [0, "You're using the free shared key"],
   [1, "Ollama is running here with 1 model: ask one"],
 ])("without a key, beside %i models on this computer, the chat says %s", async (count, text) => {
   const env = { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY };
@@ -21,5 +21,5 @@ test.each([
     </RightRailProvider>,
   );
   await screen.findByText(text);
-  expect(screen.queryAllByText("You're using a shared key")).toHaveLength(1 - count);
+  expect(screen.queryAllByText("You're using the free shared key")).toHaveLength(1 - count);
 });
