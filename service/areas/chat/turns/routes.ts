@@ -36,6 +36,7 @@ import {
   readContextOptions,
   readTurnRequest,
   withoutAdvancedParameters,
+  withoutExemptions,
 } from "./turnRequest.ts";
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
@@ -203,11 +204,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
 
   return {
     "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
-      const body = apiKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
+      const program = apiKeys.findProgram(session)?.name;
+      const sent = apiKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
+      const body = program === undefined ? sent : withoutExemptions(sent);
       const privacyMode = isApplicationKey(session)
         ? readProgramMode(c, preferences.get(account.id))
         : readPrivacyMode(c);
-      const program = apiKeys.findProgram(session)?.name;
       const caller = { accountId: account.id, privacyMode, signal, program };
       if (body.whiteboard_id !== undefined)
         return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));

@@ -939,7 +939,7 @@ test.each([
   },
 );
 
-test("no API key lifts the rules and the redaction of its account", async () => {
+test("no API key lifts its account's rules or redaction, and the account's own switch holds", async () => {
   const user = await scene.newUser();
   await user.patch("/v1/prefs", { user_mode: "advanced" });
   await addRule("redact")(user);
@@ -954,7 +954,10 @@ test("no API key lifts the rules and the redaction of its account", async () => 
     return scene.lastQuestion().raw;
   };
   expect(await send()).toMatch(/Falcon know DB_PASSWORD=hunter2hunter2/);
-  expect(await send({ authorization: `Bearer ${key}` })).not.toMatch(/Falcon|hunter2/);
+  const authorization = `Bearer ${key}`;
+  expect(await send({ authorization })).not.toMatch(/Falcon|hunter2/);
+  await prefer({ prompt_defaults: { applyPolicy: false } })(user);
+  expect(await send({ authorization })).toMatch(/Falcon know DB_PASSWORD=(?!hunter2)/);
 });
 
 test("a question is told the day where it is asked", async () => {

@@ -58,9 +58,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
   const privacyMode = choosePrivacyMode(body, caller.privacyMode);
   // A private turn that is also ephemeral counts as incognito, and must keep its redaction.
   const isPrivate = privacyMode === "private" || caller.privacyMode === "private";
-  // Rules and redaction bound what a program may send, so no request of its own lifts them.
-  const isProgram = caller.program !== undefined;
-  const asWritten = !isProgram && body.quick_toggles["redact-secrets"] === "off" ? "as-written" : undefined;
+  const asWritten = body.quick_toggles["redact-secrets"] === "off" ? "as-written" : undefined;
   return {
     ...caller,
     ...readContextOptions(body),
@@ -98,7 +96,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
     hiddenWords: body.hidden_words,
     standIns: body.stand_ins,
-    appliesPolicies: isProgram || options.apply_policy,
+    appliesPolicies: options.apply_policy,
     remembersFiles: body.attachment_memory,
     keepsOriginals: body.retain_attachments,
     isUnsaved: options.unsaved,
@@ -149,5 +147,15 @@ export function withoutAdvancedParameters(body: TurnBody): TurnBody {
       prefs_override: { privacy_sensitive: body.prefs_override.privacy_sensitive },
     }),
     ...{ context, attachments, endpoints, session_id, turn_idx, stream, confirm_token, mode: mode && "auto" },
+  };
+}
+
+/** For a program: rules and redaction bound what it may send. Only the account's own settings lift them. */
+export function withoutExemptions(body: TurnBody): TurnBody {
+  const { apply_policy: isWanted, ...options } = body.prompt_options;
+  return {
+    ...body,
+    prompt_options: isWanted ? body.prompt_options : options,
+    quick_toggles: { ...body.quick_toggles, "redact-secrets": "on" },
   };
 }
