@@ -180,7 +180,8 @@ describe("questions about one's own use", () => {
     await sam.post("/v1/teams", { name: "Farm" });
     expect(await isLed("How much did we spend last month?")).toBe(true);
     expect(await isLed("How much did my team spend?")).toBe(true);
-    expect(await isLed("How much did I spend in us dollars?")).toBe(false);
+    for (const nobodys of ["us dollars", "US$", "the US"])
+      expect(await isLed(`How much did I spend in ${nobodys}?`), nobodys).toBe(false);
   });
 
   it("tell of an administrator's budget for a project, too", async () => {

@@ -30,8 +30,8 @@ const TABS: Readonly<Record<UsageTopic, string>> = {
 const WHAT_CAN_BE_ASKED =
   'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time, a model, a vendor or a project if you like, such as "last month" or "the last 7 days". Questions about Corvane itself are answered under Docs.';
 
-/** Whoever asks so may mean a team, whose costs are not their own. "US dollars" are nobody's. */
-const SPEAKS_OF_TEAM = /\b(?:we|us(?! dollars?\b)|our|teams?|every(?:body|one))\b/i;
+/** Whoever asks so may mean a team, whose costs are not their own. "The US" and "us dollars" are nobody's. */
+const SPEAKS_OF_TEAM = /\b(?:[Ww]e|us(?! dollars?\b)|[Oo]ur|[Tt]eams?|[Ee]very(?:body|one))\b/;
 const WHERE_TEAMS_STAND =
   "What a team has used stands under Usage, Spend: choose it there beside “Workspace”.";
 
