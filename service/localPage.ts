@@ -44,7 +44,7 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
           page after <a href="${webOrigin}/request-access">asking for access</a>.`;
 
   const letter = ({ subject, text, link }: SentMail) => html`
-    <p><strong>${subject}</strong><br />${text}</p>
+    <p class="as-written"><strong>${subject}</strong><br />${text}</p>
     ${link && html`<p><a href="${link}">${link}</a></p>`}`;
   /** Whoever looks for an invitation here is not to read another one's results unasked: it may be their present. */
   const mail = (sent: SentMail) => html`<hr />
