@@ -140,7 +140,19 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     const isTheirs = ({ attempt_id }: Attempt) => runStore.find(attempt_id)?.accountId === accountId;
     return stopAll(selectActiveOfTeam.all(spaceId).filter(isTheirs), STARTER_IS_OUT);
   });
-  projects.onRemoval((projectId) => stopAll(selectActiveOfProject.all(projectId), PROJECT_IS_GONE));
+
+  /** Under Agents, the runs of deleted tasks would still tell their only reader what they have answered. */
+  function forgetOwnRuns(projectId: string, attempts: readonly Attempt[]): void {
+    for (const { attempt_id } of attempts) {
+      const starterId = runStore.findStarter(attempt_id);
+      // Those of a team's tasks stay with whoever has started them.
+      if (starterId && projects.find(starterId, projectId)?.team_id === null) runStore.forget(attempt_id);
+    }
+  }
+  projects.onRemoval(async (projectId) => {
+    await stopAll(selectActiveOfProject.all(projectId), PROJECT_IS_GONE);
+    forgetOwnRuns(projectId, selectOfProject.all(projectId));
+  });
 
   function chooseAgent(accountId: string, { assignment, project_id }: Item): AgentSettings {
     if (assignment.kind !== "agent")
@@ -194,10 +206,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   return {
     requireIdle,
     list: (item: Item) => selectOfItem.all(item.id),
-    /** For a task that its only reader deletes: under Agents, its runs would still tell what they have answered. */
-    forgetRuns(item: Item): void {
-      for (const { attempt_id } of selectOfItem.all(item.id)) runStore.forget(attempt_id);
-    },
+    forgetRuns: (item: Item): void => forgetOwnRuns(item.project_id, selectOfItem.all(item.id)),
     findStarter: (attemptId: string): string | undefined => runStore.findStarter(attemptId),
     listOfProject: (projectId: string) => selectOfProject.all(projectId),
 

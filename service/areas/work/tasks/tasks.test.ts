@@ -73,6 +73,14 @@ test("a deleted task leaves no word behind, and an imported one is known to the 
   expect(tasks.hasSource(projectId, "github 7")).toBe(true);
 });
 
+test("with a project of one's own go the results of its tasks", async () => {
+  const { ada, path, projectId, untilAttempt } = await startWithTask();
+  await ada.post(`${path}/execute`, start("first"));
+  await untilAttempt("completed");
+  expect((await ada.delete(`/v1/projects/${projectId}`)).status).toBe(200);
+  expect((await ada.get("/v1/agents")).body.runs).toEqual([]);
+});
+
 test("the board lists open tasks before those that are done, however much later these have changed", async () => {
   const { ada, addTask, project } = await startWithTask();
   const { id, revision } = await addTask("Done");
