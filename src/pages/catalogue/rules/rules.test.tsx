@@ -310,10 +310,10 @@ it("sends no vendor key of a Continue configuration", async () => {
     within(screen.getByRole("article", { name: "Continue config" })).getByRole("button", { name: "Paste" }),
   );
   fill(/Or paste/, "models:");
-  await press("Convert");
+  await press("Convert to playbooks");
   await screen.findByText("File is not valid JSON");
   fill(/Or paste/, '{"models":[{"title":"m","apiKey":"secret"}],"systemMessage":"Be dry."}');
-  await press("Convert");
+  await press("Convert to playbooks");
   await press("Save 1 artifact");
   await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(1));
   const [, init] = vi.mocked(fetch).mock.calls.find(([url]) => String(url).includes("continue-config")) ?? [];
