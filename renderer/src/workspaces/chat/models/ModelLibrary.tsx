@@ -73,7 +73,10 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
   );
   useFoundNews(query, shown.length, "model");
   const vendors = useMemo(() => vendorsOf(offered), [offered]);
-  const savedCount = offered.filter(models.isFavorite).length;
+  const savedCount = filterModelCatalog(offered, {
+    vendor: "saved",
+    favorites: catalog?.favorites ?? [],
+  }).length;
   const filters = [
     ["all", "All"],
     ["saved", `Saved ${savedCount || ""}`.trim()],
