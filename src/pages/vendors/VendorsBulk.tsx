@@ -150,7 +150,7 @@ function DoneStep({ saved, failed }: Outcome) {
     <div className="stack" role="status">
       <h2 className="named">
         <span aria-hidden="true">{failed.length === 0 ? "✓" : "\u26A0\uFE0F"}</span>{" "}
-        {failed.length === 0 ? "Keys saved" : saved.length > 0 ? "Mostly done" : "No key was saved"}
+        {failed.length === 0 ? "Keys saved" : "Mostly done"}
       </h2>
       {saved.length > 0 && (
         <p>

@@ -66,14 +66,15 @@ it("checks a key, makes the missing vault only with the account's own password, 
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
 });
 
-it("says so when no key could be saved", async () => {
+it("names a key that could not be saved", async () => {
   const service = await startTestService();
   service.fail("POST /v1/byok/openai");
   renderPage(<VendorsBulk />);
   await press("Continue (5 selected)");
   await fill("OpenAI API key", TEST_KEY);
   await press("Save 1 key");
-  await screen.findByRole("heading", { name: "No key was saved" });
+  await screen.findByRole("heading", { name: "Mostly done" });
+  screen.getByText("1 failed: OpenAI");
 });
 
 it("forgets all keys that the present password does not open, and leaves the others", async () => {
