@@ -133,7 +133,7 @@ export function DesktopWhiteboard({
             )}
           </h2>
           <p className="note">
-            Everyone {readers ? `in “${readers}”` : "who takes part"} sees changes as they happen, in Corvane
+            Everyone in {readers ? `“${readers}”` : "this space"} sees changes as they happen, in Corvane
             Desktop. The web app does not show this whiteboard.
           </p>
         </div>
