@@ -49,14 +49,12 @@ export async function loadIntegrationData(): Promise<IntegrationData> {
 }
 
 export function integrationStatus({
-  method,
   configured,
   detected,
   captureEnabled,
   lastCaptureAt,
-}: Pick<Integration, "method" | "configured" | "detected" | "captureEnabled" | "lastCaptureAt">): string {
-  const entry = method === "Capture hook" ? "Hook" : "MCP";
-  const state = configured ? `${entry} configured` : detected ? "Ready to connect" : "App not detected yet";
+}: Pick<Integration, "configured" | "detected" | "captureEnabled" | "lastCaptureAt">): string {
+  const state = configured ? "MCP configured" : detected ? "Ready to connect" : "App not detected yet";
   if (captureEnabled === false) return `${state} · Capture paused`;
   return lastCaptureAt ? `${state} · Last capture ${formatDateTime(lastCaptureAt)}` : state;
 }
