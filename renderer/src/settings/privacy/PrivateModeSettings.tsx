@@ -9,8 +9,7 @@ type Provider = Result<"primaryStage.listProviders">["providers"][number];
 function statusText({ available, unavailableReason }: Provider): string {
   if (available) return "Ready";
   if (unavailableReason === "offline") return "Unavailable while this computer is offline";
-  if (unavailableReason === "not-connected") return "No key stored yet";
-  return "Your system's keyring can't be read now";
+  return unavailableReason === "not-connected" ? "No key stored yet" : "Unavailable";
 }
 
 async function loadPrivateMode() {
