@@ -80,7 +80,7 @@ function Form({ stored }: { stored: StoredGuidelines }) {
           step={0.1}
           value={blend_weight}
           valueText={`${formatDecimal(blend_weight)}×`}
-          ends={["Off (0×)", "Dominant (2.0×)"]}
+          ends={["Subtle (0.5×)", "Dominant (2.0×)"]}
           hint="Controls how strongly these guidelines influence AI responses relative to other context."
           onChange={(weight) => change({ blend_weight: weight })}
         />
