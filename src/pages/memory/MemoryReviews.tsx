@@ -46,7 +46,7 @@ export default function MemoryReviews() {
       {reviews?.length === 0 && (
         <EmptyPanel
           icon={Inbox}
-          title={state === "pending" ? "Nothing needs your attention" : "No candidates in this state"}
+          title="Nothing needs your attention"
           text="Candidates appear here only when the engine cannot safely decide."
         />
       )}
