@@ -108,7 +108,7 @@ export function ContextSourcesLine({
         <LinkButton
           role="switch"
           aria-checked={isRaw}
-          title="Sends your message in your own words, with no saved context added."
+          title="Sends your message exactly as written, with no saved context added."
           onClick={() => onChange({ contextStrategy: isRaw ? "smart" : "off" })}
         >
           {isRaw ? "Raw mode on" : "Raw mode off"}
