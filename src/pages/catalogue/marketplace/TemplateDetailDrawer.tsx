@@ -175,7 +175,7 @@ export function TemplateDetailDrawer({
             ["Audience", tpl.audience?.join(", ") || "—"],
           ]}
         />
-        <Reviews item={tpl} reviews={reviews} />
+        <Reviews reviews={reviews} />
         {address && <Comments address={address} />}
         <DrawerSection title="Preview">
           <TemplatePreview template={tpl} />

@@ -88,8 +88,6 @@ function RatingForm({
   );
 }
 
-const isRatable = ({ source, is_own }: TemplateItem): boolean => source !== "builtin" && !is_own;
-
 export function RatingBox({
   item,
   summary,
@@ -103,7 +101,7 @@ export function RatingBox({
   const [own, setOwn] = useState<OwnRating>({ rating: 0, review: "" });
   const [rated, setRated] = useState(false);
   const isBuiltIn = item.source === "builtin";
-  const isOpen = isRatable(item);
+  const isOpen = !isBuiltIn && !item.is_own;
   return (
     <Card padding="sm" className="stack">
       {count > 0 && !!average && (
@@ -153,15 +151,13 @@ function Review({ rating, review, author_handle }: TemplateReview) {
   );
 }
 
-export function Reviews({ item, reviews }: { item: TemplateItem; reviews: ReturnType<typeof useReviews> }) {
+export function Reviews({ reviews }: { reviews: ReturnType<typeof useReviews> }) {
   const { items = [], total = 0 } = reviews.data ?? {};
   return (
     <DrawerSection title="Reviews">
       {reviews.loading && !reviews.data && <LoadingState inline />}
       <QueryError error={reviews.error} onRetry={reviews.reload} />
-      {reviews.data && items.length === 0 && (
-        <p className="note">No reviews yet.{isRatable(item) && " Be the first!"}</p>
-      )}
+      {reviews.data && items.length === 0 && <p className="note">No reviews yet. Be the first!</p>}
       {items.length > 0 && (
         <ul>
           {items.map((review) => (
