@@ -32,7 +32,7 @@ export function DisplayNameField() {
     <form className="profile-field" onSubmit={onSubmit(() => run(save))}>
       <TextField
         label="Display name"
-        hint="Shown in the sidebar and across the app, also to other people on this service."
+        hint="Shown in the sidebar and across the app. Other people on this service see it too."
         error={error}
         placeholder={user?.email?.split("@")[0] || "Your name"}
         maxLength={200}
