@@ -127,9 +127,13 @@ export default function ChatListView() {
   useFoundNews(filters.q, list.data && titled.length, "conversation", undefined, list.hasMore);
   const selectedIds = ids.filter((id) => selection.ids.has(id));
   const loadError = list.error && (list.error.message || "Failed to load history");
-  const error = deletion.error || loadError || selectError || list.moreError;
-  /** The list is there, and may lack something. */
-  const notice = list.data?.notice || (titled.length === 0 && list.inMessages?.notice);
+  const error =
+    deletion.error ||
+    loadError ||
+    selectError ||
+    list.moreError ||
+    list.data?.notice ||
+    (titled.length === 0 && list.inMessages?.notice);
 
   async function showMore() {
     const rows = Math.min(shown.rows, hits.length) + ROWS_AT_ONCE;
@@ -162,10 +166,10 @@ export default function ChatListView() {
         onSemanticChange={setSemantic}
         choices={list.choices}
       />
-      {(error || notice) && (
+      {error && (
         <AlertLine onRetry={list.error && list.reload}>
-          {deletion.error ? "Delete result: " : error && "Failed to load history: "}
-          {error || notice}
+          {deletion.error ? "Delete result: " : "Failed to load history: "}
+          {error}
         </AlertLine>
       )}
       {list.data?.isLocked && hits.length > 0 && <LockedTitles />}
