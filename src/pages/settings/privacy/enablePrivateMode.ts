@@ -3,7 +3,7 @@ import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../../lib/crypto/encoding.ts";
 import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { createKeyCheck } from "../../../lib/vault/keyChecks.ts";
-import { clearLocalVault, saveLocalVault } from "../../../lib/vault/localVault.ts";
+import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { generateRecoveryCodes, wrapForRecovery } from "../../../lib/vault/recoveryCodes.ts";
 import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
@@ -27,8 +27,6 @@ export async function enablePrivateMode(typed: string): Promise<EnabledPrivateMo
     ...(await rewrapStoredSecrets(encKey)),
   };
   await switchEncryptionMode(request.encryption_salt, encKey, () => enableEncryption(request));
-  // The sign-in page takes a vault with an address for one that the account's password opens.
-  clearLocalVault();
   const [vault] = await Promise.allSettled([
     saveLocalVault(passphrase, encKey, salt),
     syncVendorKeysFromServer(),
