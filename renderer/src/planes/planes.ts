@@ -51,10 +51,14 @@ export const SMART_CHAT_FACTS: PlaneFacts = {
 };
 
 export const HISTORY_FACTS: PlaneFacts = {
-  description:
-    "Kept on this computer. Paired devices get this window's chats, but none that was captured or imported.",
   whereStored:
     "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open.",
+};
+
+export const PAIRED_HISTORY_FACTS: PlaneFacts = {
+  ...HISTORY_FACTS,
+  description:
+    "Kept on this computer. Paired devices get this window's chats, but none that was captured or imported.",
 };
 
 export const HISTORY_WITH_ACCOUNT_FACTS: PlaneFacts = {

@@ -28,7 +28,7 @@ import { historyBridge } from "../../lib/bridge/index.ts";
 import { continueInChat, removeFromChat } from "../../lib/chatDraft.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
-import { HISTORY_FACTS, HISTORY_WITH_ACCOUNT_FACTS } from "../../planes/planes.ts";
+import { HISTORY_FACTS, HISTORY_WITH_ACCOUNT_FACTS, PAIRED_HISTORY_FACTS } from "../../planes/planes.ts";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import { ConversationPage } from "./ConversationPage.tsx";
 import { Portability } from "./Portability.tsx";
@@ -58,6 +58,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
   const { rows, total, listState, detail, detailState, select, reload } = history;
   const isPaired = useSyncStatus().deviceCount > 1;
   const hasAccountCopies = rows.some(({ id }) => isAccountCopy(id));
+  const ownFacts = isPaired ? PAIRED_HISTORY_FACTS : HISTORY_FACTS;
   useFoundNews(filters.query, listState === "ready" ? total : undefined, "conversation");
   const filter = (changes: Partial<HistoryFilters>) => setFilters((before) => ({ ...before, ...changes }));
 
@@ -125,7 +126,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
         )}
         <DesktopPlaneBadge
           plane={usePrivatePlane()}
-          facts={hasAccountCopies ? HISTORY_WITH_ACCOUNT_FACTS : HISTORY_FACTS}
+          facts={hasAccountCopies ? HISTORY_WITH_ACCOUNT_FACTS : ownFacts}
         />
       </header>
 
