@@ -454,16 +454,6 @@ describe("the viewer", () => {
     screen.getByText("The floor is of oak.");
   });
 
-  it.each([
-    ["corvane-desktop", "via Corvane"],
-    ["paste", "Pasted text"],
-    ["Goose", "Goose"],
-  ])("names the origin of a conversation of the tool %s", async (tool, origin) => {
-    await uploadConversation(service.account, { id: "a/b", tool });
-    open();
-    await screen.findByText(origin);
-  });
-
   it("shows an encrypted conversation as soon as the key arrives", async () => {
     const key = getEncryptionKey();
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));

@@ -2,7 +2,7 @@
 import type { CSSProperties } from "react";
 import { Link } from "react-router";
 import type { HistoryListItem } from "#common/api/history.ts";
-import { isCapturedTool, isConnectorTool, isOwnChat, toolLabel } from "#common/toolNames.ts";
+import { isCapturedTool, isConnectorTool, toolLabel } from "#common/toolNames.ts";
 import { Badge, InlineConfirm } from "#ui/index.ts";
 import { VENDOR_STYLES, type VendorStyle } from "../../../components/VendorBadge.tsx";
 
@@ -34,7 +34,7 @@ function describeTool(tool: string): [text: string, tooltip: string] {
   const name = toolLabel(tool);
   if (isConnectorTool(tool)) return ["via connector", `Saved through the Model Context Protocol (${tool})`];
   if (isCapturedTool(tool)) return [`↓ ${name}`, `Captured from ${name}`];
-  return [name, isOwnChat(tool) ? "Run through Corvane" : `Source: ${name}`];
+  return [name, "Run through Corvane"];
 }
 
 function HistoryToolBadge({ tool }: { tool: string }) {

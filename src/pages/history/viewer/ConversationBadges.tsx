@@ -1,7 +1,7 @@
 /** Where a conversation came from and where it lives, with a notice when only the user's devices can continue it. */
 
 import { Link } from "react-router";
-import { isCapturedTool, isConnectorTool, isOwnChat, toolLabel } from "#common/toolNames.ts";
+import { isCapturedTool, isConnectorTool } from "#common/toolNames.ts";
 import { Badge, Notice, StatusDot, useLoad } from "#ui/index.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
 import {
@@ -26,9 +26,7 @@ function describeOrigin(tool: string): [text: string, tooltip: string] {
       `captured · ${tool}`,
       `Captured from ${tool} — Corvane recorded this conversation but did not run the AI call.`,
     ];
-  // Another program has saved it, or it was pasted.
-  if (!isOwnChat(tool)) return [toolLabel(tool), "This was not held in a chat of Corvane's own."];
-  return ["via Corvane", `This conversation was run through ${toolLabel(tool)}.`];
+  return ["via Corvane", "This conversation was run through Corvane Chat."];
 }
 
 /** A conversation that has moved to the user's devices is removed from the service. */
