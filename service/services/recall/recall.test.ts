@@ -5,6 +5,7 @@ import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { remember } from "../../areas/memory/testing/memories.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 import { createConversations } from "../conversations/conversations.ts";
+import { createRetiredWordings } from "../memories/retiredWordings.ts";
 import { createRetrieval } from "../retrieval.ts";
 import { createSources } from "../sources/sources.ts";
 import { createRecall } from "./recall.ts";
@@ -108,6 +109,20 @@ test("sources that are all about one house answer a question about it", async ()
   const question = "What is the state of the roof of Gull House?";
   const found = await recall.choose({ accountId: cora.id, question });
   expect(found.map(({ title }) => title)).toContain("Report on Gull House, week 21");
+});
+
+test("sources are found without reading what all changed memories have said", async () => {
+  const gus = await register(cloud, "gus@example.org");
+  const from = { text: "305 jars of honey are in the cellar, and 471 in the barn." };
+  cloud.use(createSources).add(gus.id, { type: "text", projectId: null, from });
+  const recall = cloud.use(createRecall);
+  await recall.settle();
+  const opened = vi.spyOn(cloud.use(createRetiredWordings), "open");
+  const question = "How many jars of honey are in the cellar?";
+  const [found] = await recall.choose({ accountId: gus.id, question, kinds: ["source"] });
+  expect(found?.text).toContain("471 in the barn");
+  expect(opened).not.toHaveBeenCalled();
+  opened.mockRestore();
 });
 
 test("a long chat is quoted as a short one is, and opened in a thread", async () => {

@@ -155,13 +155,17 @@ export function createRecall({ db, now, use }: ServiceContext) {
     if (!row || !isFood) return isSensitive(memoryId);
     return isSensitive(memoryId) && !subjectsOf(textOfMemory(memories.stateOf(row))).includes("food");
   }
-  const elsewhere = (["conversations", "sources"] as const).map((table) =>
-    db
+  const elsewhere = (["conversation", "source"] as const).map((kind) => ({
+    kind,
+    ids: db
       .prepare<[string, string | null], string>(
-        `SELECT id FROM ${table} WHERE account_id = ? AND project_id NOT NULL AND project_id IS NOT ?`,
+        `SELECT id FROM ${kind}s WHERE account_id = ? AND project_id NOT NULL AND project_id IS NOT ?`,
       )
       .pluck(),
-  );
+  }));
+  /** Of the wanted kinds alone: thousands of conversations may stand in projects. */
+  const listElsewhere = ({ accountId, kinds = KINDS }: Borders, projectId: string | null) =>
+    elsewhere.flatMap(({ kind, ids }) => (kinds.includes(kind) ? ids.all(accountId, projectId) : []));
 
   const groupsOf = ({ accountId, kinds = KINDS }: Borders, readable: readonly Scope[]) =>
     kinds.flatMap((kind) =>
@@ -236,7 +240,8 @@ export function createRecall({ db, now, use }: ServiceContext) {
     passages: readonly Passage[],
     underWay?: RecallRequest["underWay"],
   ) {
-    const retired = retiredWordings.open(accountId, readable);
+    /** Made once, and for conversations alone: it reads what all changed memories have ever said. */
+    let retired: Retired | undefined;
     const idOf = ({ group, id }: Passage) => `${group} ${id}`;
     const texts = new Map<string, { best: Passage; places: Set<number> }>();
     for (const passage of passages) {
@@ -256,7 +261,9 @@ export function createRecall({ db, now, use }: ServiceContext) {
           ? await openTurns(accountId, id, { wanted: [...places], messages })
           : undefined;
       const stored = read(accountId, readable, kindOf(best), id, quoted);
-      return stored && leaveOutRetired(retired, stored, places);
+      if (!stored?.conversation) return stored;
+      retired ??= retiredWordings.open(accountId, readable);
+      return leaveOutRetired(retired, stored, places);
     }
 
     /** Fills the room with the best of these passages. */
@@ -334,7 +341,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
         except: new Set([
           ...except,
           ...heldBack,
-          ...(fromAllProjects ? [] : elsewhere.flatMap((ids) => ids.all(accountId, projectId))),
+          ...(fromAllProjects ? [] : listElsewhere(request, projectId)),
         ]),
       });
       const [remembered, others] = [new Map<string, Passage[]>(), [] as Passage[]];
