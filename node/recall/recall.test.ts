@@ -272,6 +272,20 @@ test("a question finds what was said with other accents, also in words that were
   await expectBoth();
 });
 
+test("a chat of which an update reads less is found by the new numbers of its passages", async () => {
+  const own = new Database(":memory:");
+  own.exec(passageTables());
+  const updated = createPassageIndex({ db: own, model, secret: "secret", encrypt, decrypt });
+  const passages = ["We paint the kitchen green.", "My dentist is Doctor Osei."];
+  await enter("joe", "home", passages, updated);
+  own.exec(RENEW_WORDS);
+  const read = () => ({ time: 0, passages: passages.slice(1) });
+  await createBackgroundIndexing({ index: updated, read, log: () => {}, isOpen: () => own.open }).settle();
+  const found = await updated.choose({ groups: ["joe"], text: "Who is my dentist?" });
+  expect(found.map(({ at }) => at)).toEqual([0]);
+  updated.close();
+});
+
 test.each([
   ["Kuba chodzi do przedszkola Słoneczko.", "Dokąd rano odprowadzam Kubę?"],
   ["Marek oddał wiertarkę.", "O czym rozmawiałam z Markiem?"],
