@@ -2,6 +2,7 @@
 import type { TurnBody } from "#common/api/chat.ts";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
+import { sumBy } from "#common/figures.ts";
 import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
 import { replacePlaceholders } from "#common/redaction/writtenPlaceholders.ts";
 import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.ts";
@@ -82,6 +83,11 @@ export async function addPdfTexts(reader: PdfReader, files: readonly MediaFile[]
   return read;
 }
 
+/** Characters that are looked through for all details of a question together. Everybody waits for a search. */
+const MOST_SEARCHED = 50_000_000;
+/** Hardly an address or a number is longer. Looking for a long text can take as many times longer as it has letters. */
+const LONGEST_SEARCHED = 200;
+
 /**
  * What the device has replaced in the question and a PDF says too stands as typed again. The PDF goes to the vendor as it is,
  * and no model finds "[PHONE_001]" there. A device sees to that itself for attached texts, but can't read this one.
@@ -89,7 +95,13 @@ export async function addPdfTexts(reader: PdfReader, files: readonly MediaFile[]
 export function nameAsInPdfs(request: TurnRequest): TurnRequest {
   const { standIns = {}, mediaFiles = [], messages, prompt } = request;
   const read = mediaFiles.map(({ text = "" }) => text.toLowerCase());
-  const isRead = (value: string) => read.some((text) => text.includes(value.toLowerCase()));
+  const length = sumBy(read, (text) => text.length);
+  let left = MOST_SEARCHED;
+  function isRead(value: string): boolean {
+    left -= length;
+    if (left < 0 || value.length > LONGEST_SEARCHED) return false;
+    return read.some((text) => text.includes(value.toLowerCase()));
+  }
   const [open, hidden] = [new Map<string, string>(), new Map<string, string>()];
   for (const [token, value] of Object.entries(standIns)) (isRead(value) ? open : hidden).set(token, value);
   if (open.size === 0) return request;
