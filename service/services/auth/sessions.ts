@@ -90,6 +90,8 @@ export function createSessions({ db, now, use }: ServiceContext) {
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, browser TEXT NOT NULL,
       UNIQUE (account_id, browser)
     ) STRICT`,
+    // The hash of the token that was exchanged for this one.
+    "ALTER TABLE session_tokens ADD COLUMN renews TEXT",
   ]);
 
   const insert =
@@ -117,13 +119,15 @@ export function createSessions({ db, now, use }: ServiceContext) {
      WHERE hash = ? AND kind = ? AND expires_at > ?`,
   );
   const lasting = db.prepare("SELECT 1 FROM session_tokens WHERE session_id = ? AND expires_at > ?");
-  const addToken = db.prepare("INSERT INTO session_tokens VALUES (?, ?, ?, ?)");
+  const addToken = db.prepare("INSERT INTO session_tokens VALUES (?, ?, ?, ?, ?)");
   const retire = db.prepare("UPDATE session_tokens SET expires_at = min(expires_at, ?) WHERE session_id = ?");
-  /** Whoever brings a token has got it, and needs none from before. */
-  const retireEarlier = db.prepare(
-    `UPDATE session_tokens SET expires_at = min(expires_at, $until) WHERE session_id = $id AND rowid < (
-       SELECT rowid FROM session_tokens WHERE hash = $hash
-     )`,
+  /**
+   * Whoever brings a token has got it, and needs no other than those that it is exchanged for. One that was issued beside it
+   * went astray, or to a thief.
+   */
+  const retireOthers = db.prepare(
+    `UPDATE session_tokens SET expires_at = min(expires_at, $until)
+     WHERE session_id = $id AND hash <> $hash AND renews IS NOT $hash`,
   );
   // A desktop that is always on gets new ones each hour, for years.
   const dropOld = db.prepare("DELETE FROM session_tokens WHERE session_id = ? AND expires_at < ?");
@@ -154,17 +158,14 @@ export function createSessions({ db, now, use }: ServiceContext) {
     (session: Pick<Session, "id" | "platform" | "remembered">, brought?: string): Grant => {
       const { access, refresh } = lifetimeOf(session);
       const [accessToken, refreshToken] = [newToken(), newToken()];
+      const renews = brought === undefined ? null : hashToken(brought);
       dropOld.run(session.id, now() - SPENT_KEPT);
       const until = now() + GRACE;
-      if (brought === undefined) retire.run(until, session.id);
-      else retireEarlier.run({ until, id: session.id, hash: hashToken(brought) });
-      addToken.run(hashToken(accessToken), session.id, tokenKind(session.platform, "access"), now() + access);
-      addToken.run(
-        hashToken(refreshToken),
-        session.id,
-        tokenKind(session.platform, "refresh"),
-        now() + refresh,
-      );
+      if (renews === null) retire.run(until, session.id);
+      else retireOthers.run({ until, id: session.id, hash: renews });
+      const kindOf = (kind: "access" | "refresh") => tokenKind(session.platform, kind);
+      addToken.run(hashToken(accessToken), session.id, kindOf("access"), now() + access, renews);
+      addToken.run(hashToken(refreshToken), session.id, kindOf("refresh"), now() + refresh, renews);
       return { accessToken, refreshToken, remembered: session.remembered === 1 };
     },
   );
@@ -222,7 +223,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
     /** A session whose one token is an API key. It is never renewed, and is no device. Answers its id. */
     startForKey(accountId: string, key: string, expiresAt: number | null): string {
       const id = startNameless(accountId, APPLICATION_KEY);
-      addToken.run(hashToken(key), id, "access", expiresAt ?? NEVER);
+      addToken.run(hashToken(key), id, "access", expiresAt ?? NEVER, null);
       return id;
     },
 

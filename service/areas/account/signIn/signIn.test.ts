@@ -166,10 +166,11 @@ test("a desktop has a session of its own, which it renews and ends", async () =>
   expect((await browser.get("/v1/auth/me")).status).toBe(200);
 });
 
+const renew = ({ refreshToken }: { refreshToken: string }) =>
+  cloud.browser().post("/v1/auth/refresh", { refreshToken });
+
 test("a desktop stays signed in when the answer to its renewal got lost and the line was away", async () => {
   const held = await desktopTokens(await register(cloud, "a@example.org"));
-  const renew = ({ refreshToken }: { refreshToken: string }) =>
-    cloud.browser().post("/v1/auth/refresh", { refreshToken });
   cloud.clock.now += 2 * 60 * MINUTE;
   const lost = (await renew(held)).body;
   cloud.clock.now += DAY;
@@ -181,6 +182,17 @@ test("a desktop stays signed in when the answer to its renewal got lost and the 
   cloud.clock.now += 2 * MINUTE;
   for (const spent of [held, lost]) expect((await renew(spent)).status).toBe(401);
   expect((await renew(third.body)).status).toBe(200);
+});
+
+test("a copy of a desktop's token does not stay signed in beside its owner", async () => {
+  const copied = await desktopTokens(await register(cloud, "a@example.org"));
+  cloud.clock.now += 2 * 60 * MINUTE;
+  const owner = (await renew(copied)).body;
+  const thief = (await renew(copied)).body;
+  const next = (await renew(owner)).body;
+  cloud.clock.now += 2 * MINUTE;
+  expect((await renew(thief)).status).toBe(401);
+  expect((await renew(next)).status).toBe(200);
 });
 
 test("a desktop that is on for a month leaves the spent tokens of a week", async () => {
