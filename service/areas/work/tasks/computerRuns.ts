@@ -3,15 +3,15 @@ import type { ServiceContext } from "../../../context.ts";
 import { createEvents, type EventStream } from "../../../services/events.ts";
 import { createWorkItems, type Item } from "./items.ts";
 
-/** Of all accounts. More are not asleep at a time. */
-const MOST_STOPPED = 1_000;
+/** Of one account. More of its computers are not asleep at a time. */
+const MOST_STOPPED = 100;
 
 export function createComputerRuns({ use }: ServiceContext) {
   const [events, items] = [use(createEvents), use(createWorkItems)];
   /** Each line with the id of its run. */
   const lines = new Map<string, Map<EventStream, string | undefined>>();
   /** The runs that were told to end. A computer that was asleep has not heard it, and comes back with another line. */
-  const stopped = new Set<string>();
+  const stopped = new Map<string, Set<string>>();
   /** Nobody else sees or stops what runs on somebody's computer. */
   const keyOf = (accountId: string, { id }: Item) => `${accountId} ${id}`;
 
@@ -28,7 +28,7 @@ export function createComputerRuns({ use }: ServiceContext) {
             if (all.size === 0) lines.delete(key);
             items.announce(item);
           });
-          if (stopped.has(`${key} ${runId}`)) line.send({ stop: true });
+          if (stopped.get(accountId)?.has(`${key} ${runId}`)) line.send({ stop: true });
         },
         { format: "ndjson", isAllowed },
       );
@@ -36,11 +36,13 @@ export function createComputerRuns({ use }: ServiceContext) {
     isWorking: (accountId: string, item: Item): boolean => lines.has(keyOf(accountId, item)),
     stop(accountId: string, item: Item): void {
       const key = keyOf(accountId, item);
+      const own = stopped.get(accountId) ?? new Set<string>();
       for (const [line, runId] of lines.get(key) ?? []) {
-        if (runId) stopped.add(`${key} ${runId}`);
+        if (runId) own.add(`${key} ${runId}`);
         line.send({ stop: true });
       }
-      for (const oldest of [...stopped].slice(0, -MOST_STOPPED)) stopped.delete(oldest);
+      for (const oldest of [...own].slice(0, -MOST_STOPPED)) own.delete(oldest);
+      if (own.size > 0) stopped.set(accountId, own);
     },
   };
 }

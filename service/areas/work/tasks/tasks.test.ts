@@ -10,6 +10,7 @@ import { createScheduler } from "../../../services/scheduler.ts";
 import { quietHoursAroundNow } from "../../../testing/quietHours.ts";
 import { register, WEB } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
+import { createComputerRuns } from "./computerRuns.ts";
 import { createWorkItems, type Item } from "./items.ts";
 
 const start = (key: string, policy: object = { modelSelection: "auto" }) => ({
@@ -603,7 +604,7 @@ test("an agent that does a task on its user's computer is stopped when the task 
 });
 
 test("an agent that was stopped while its computer slept is told so when it comes back, and a later one is not", async () => {
-  const { ada, cloud, path } = await startWithTask();
+  const { ada, cloud, item, path } = await startWithTask();
   const headers = { cookie: ada.cookieHeader(), "content-type": "application/json" };
   async function listen(run_id: string) {
     const sent = { method: "POST", headers, body: JSON.stringify({ run_id }) };
@@ -622,6 +623,10 @@ test("an agent that was stopped while its computer slept is told so when it come
   }
   expect(await listen("asleep")).toBe("");
   expect((await ada.post(`${path}/on-computer/stop`)).status).toBe(200);
+  // However many somebody else stops meanwhile.
+  const runs = cloud.use(createComputerRuns);
+  for (let run = 0; run < 1_000; run++) runs.open("ben", item, `${run}`, () => true);
+  runs.stop("ben", item);
   expect([await listen("asleep"), await listen("later")]).toEqual(['{"stop":true}', ""]);
 });
 
