@@ -55,8 +55,8 @@ const UNTRIED_COLUMNS = `
   access_log.program accounts.name accounts.provider accounts.encryption_salt accounts.recovery_code_hashes
   accounts.date_of_birth accounts.key_check accounts.invited_by accounts.provider_subject audit_events.action
   calls.redactions calls.reuse_kind calls.program conversations.sealed_head conversations.earlier_salt
-  memory_reviews.decision memory_revisions.rationale passage_texts.waits_for rooms.summary sessions.flow sources.url
-  sources.error spaces.description work_items.source`;
+  memory_reviews.decision memory_revisions.rationale passage_texts.waits_for rooms.summary session_tokens.renews
+  sessions.flow sources.url sources.error spaces.description work_items.source`;
 
 test("the users' words can be read in no other place of the database", async () => {
   const cloud = startTestCloud();
