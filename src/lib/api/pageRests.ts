@@ -6,21 +6,27 @@ const LOOK_MS = 500;
 /** A page asks for more once it has read the first answers, or loaded another part of itself. */
 const REST_MS = 2_000;
 
-let underway = 0;
+let underway = new Set<object>();
 let lastEnd = 0;
 
 /** Until the answer begins. */
 export async function countRequest<Reply>(send: () => Promise<Reply>): Promise<Reply> {
-  underway++;
+  const request = {};
+  underway.add(request);
   try {
     return await send();
   } finally {
-    underway--;
+    underway.delete(request);
     lastEnd = performance.now();
   }
 }
 
 export async function whenPageRests(): Promise<void> {
-  while (underway > 0 || performance.now() - lastEnd < REST_MS)
+  while (underway.size > 0 || performance.now() - lastEnd < REST_MS)
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+}
+
+/** For a page that begins anew: what the one before it still waits for is no longer its own. */
+export function forgetRequests(): void {
+  underway = new Set();
 }

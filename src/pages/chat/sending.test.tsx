@@ -475,6 +475,7 @@ describe("sending", () => {
     await chat.user.type(chat.box(), "A secret");
     const stop = screen.queryByLabelText("Stop generating");
     if (stop) await chat.user.click(stop);
+    await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
     await chat.user.keyboard("{Enter}");
     await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
     expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
