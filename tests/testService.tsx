@@ -12,6 +12,17 @@ import { requestCache } from "#src/lib/requestCache.ts";
 import { authStore } from "#src/lib/stores/auth.ts";
 import { clearVendorKeys, setVendorKey } from "#src/lib/vault/vendorKeys.ts";
 
+/**
+ * A browser ends what it reads as soon as the page wants no more of it. Here the service has to hear of that, and the signal
+ * that it got can be gone by then, with the request that nobody holds any more.
+ */
+function endWith(signal: AbortSignal | null | undefined, reply: Response): Response {
+  if (!signal || !reply.body || !reply.headers.get("content-type")?.includes("event-stream")) return reply;
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+  void reply.body.pipeTo(writable, { signal }).catch(() => {});
+  return new Response(readable, reply);
+}
+
 /** Call it inside a test or `beforeEach`; it cleans up after itself. The page is signed in as `account`, an admin. */
 export async function startTestService(options: Partial<ServiceOptions> = {}) {
   const vendors = await startTestVendors();
@@ -39,7 +50,9 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
     if (status) return Response.json({ error: "test_failure", message: "That did not work." }, { status });
     const headers = new Headers(init.headers);
     headers.set("cookie", current.cookieHeader());
-    const reply = Promise.resolve(cloud.request(url.href, { ...init, headers } as RequestInit));
+    const reply = Promise.resolve(cloud.request(url.href, { ...init, headers } as RequestInit)).then(
+      (reply) => endWith(init.signal, reply),
+    );
     underway.add(reply);
     return reply.finally(() => underway.delete(reply));
   });

@@ -473,10 +473,10 @@ describe("sending", () => {
     await screen.findByText(/^(Half|Error|This is a sample)/);
     await pick(/^qwen3:8b/);
     await chat.user.type(chat.box(), "A secret");
-    const stop = screen.queryByLabelText("Stop generating");
-    if (stop) await chat.user.click(stop);
+    // Right after a click on the box, one by the same hand would pass for the second half of a double click.
+    if (screen.queryByLabelText("Stop generating")) await press("Stop generating");
     await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
-    await chat.user.keyboard("{Enter}");
+    await chat.user.type(chat.box(), "{Enter}");
     await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
     expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
   });
