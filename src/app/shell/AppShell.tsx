@@ -50,19 +50,19 @@ export function AppShell() {
   );
 }
 
+/** For what nobody waits for, and tries again with the next visit. */
+const runAtRest = (work: () => Promise<unknown>): void =>
+  void whenPageRests()
+    .then(work)
+    .catch(() => {});
+
 /** Of the copies in this browser. A phone has some too, whose menu with the newest chats may stay closed. */
 const followDeletions = () =>
-  void whenPageRests()
-    .then(() => import("../../lib/history/followDeletions.ts"))
-    .then((history) => history.followDeletions())
-    .catch(() => {});
+  runAtRest(async () => (await import("../../lib/history/followDeletions.ts")).followDeletions());
 
 /** Those that could not be sent on an earlier visit. The chat has no Ask widget. */
 const sendBugReports = (accountId: string) =>
-  void whenPageRests()
-    .then(() => import("../ask/bugQueue.ts"))
-    .then(({ flushBugQueue }) => flushBugQueue(accountId))
-    .catch(() => {});
+  runAtRest(async () => (await import("../ask/bugQueue.ts")).flushBugQueue(accountId));
 
 function Frame({ pathname, children }: { pathname: string; children: ReactNode }) {
   const accountId = authStore((state) => state.user?.id ?? "");

@@ -138,13 +138,16 @@ export function createRoute({ use }: ServiceContext) {
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const expectedUsd = estimateCost(planned) + searchUsd;
     const isAutomatic = !pinned || turn.isDefaultPin === true;
-    const chain = leaveOutSpentKeys(turn, ranking.listChain(turn, facts), inputTokens);
     const fallbacks = isAutomatic
       ? chooseFallbacks(
           turn,
           [first, ...others, ...listStandby(turn, facts, { first, inputTokens, fixed })],
           // Where the first one sees the earlier pictures, so does whoever steps in.
-          preferFitting(turn, [first, ...chain], fixed),
+          preferFitting(
+            turn,
+            [first, ...leaveOutSpentKeys(turn, ranking.listChain(turn, facts), inputTokens)],
+            fixed,
+          ),
         )
       : [];
     const limitUsd = fallbacks.length > 0 ? budgets.findAnswerLimit(turn) : null;
